@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { listOf, record, text } from '@kelvaron/shared'
+import { listOf, maybe, otherwise, read, record, tableOf, text } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { JsonStore, savesFailing, storedList } from './json-store.ts'
 
@@ -115,6 +115,19 @@ test.each([
   expect(readdirSync(folder).sort()).toEqual(['names.json', `names.json.broken-${Date.now()}`])
   expect(readFileSync(`${path}.broken-${Date.now()}`, 'utf8')).toBe(content)
   expect(openStore(path).value).toEqual(['newer'])
+})
+
+test.each([
+  ['a table where a list was', { groups: { a: { names: ['a'] } } }],
+  ['an unreadable table', { groups: [], written: { claude: { key: 1 } } }],
+])('%s is in the file that is kept', (_case, content) => {
+  const path = join(folder, 'names.json')
+  writeFileSync(path, JSON.stringify(content))
+  const reader = record({ groups: otherwise(listOf(text), []), written: maybe(tableOf(record({ key: text }))) })
+  const store = new JsonStore({ file: path, name: '[Names]', parse: (stored) => read(reader, stored) })
+  store.save()
+  store.flush()
+  expect(readdirSync(folder)).toHaveLength(2)
 })
 
 test('an entry that only another version can read is in the file that is kept, also after a full disk', () => {

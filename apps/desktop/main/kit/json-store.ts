@@ -184,12 +184,14 @@ export class JsonStore<Value> {
   }
 }
 
-/** Whether any list has become shorter by being read. */
+/** Whether any list or table has become shorter by being read, or is gone. */
 export function hasLostEntries(stored: unknown, kept: unknown): boolean {
-  if (Array.isArray(stored) && Array.isArray(kept)) {
+  if (Array.isArray(stored)) {
+    if (!Array.isArray(kept)) return stored.length > 0
     return kept.length < stored.length || stored.some((entry, index) => hasLostEntries(entry, kept[index]))
   }
-  if (!isJsonObject(stored) || !isJsonObject(kept)) return false
+  if (!isJsonObject(stored)) return false
+  if (!isJsonObject(kept)) return Object.keys(stored).length > 0
   return Object.entries(stored).some(([key, field]) => hasLostEntries(field, kept[key]))
 }
 
