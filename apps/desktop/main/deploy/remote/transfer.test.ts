@@ -6,7 +6,8 @@ import type { DeployServer } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import type { TestServerOptions } from '../../../test/support/ssh-server.ts'
-import type { DeploySsh } from './ssh.ts'
+import type { OpenClient } from './client-terminals.ts'
+import { DeploySsh } from './ssh.ts'
 import { runScp, TransferWatch } from './transfer.ts'
 
 describe('to a real server', () => {
@@ -155,21 +156,18 @@ test('a site of a thousand files, with its history beside them, needs no longer 
   const names = Array.from({ length: 1000 }, (_, index) => `picture of the summer ${index}.jpg`)
   for (const name of names) writeFileSync(join(site, name), '')
   const commands: (readonly string[])[] = []
-  const client = async () => ({
-    options: [],
-    open({ args, onExit }: { args: readonly string[]; onExit: (code: number) => void }) {
-      commands.push(args)
-      queueMicrotask(() => onExit(0))
-      return { close() {} }
-    },
-  })
+  const open: OpenClient = ({ args, onExit }) => {
+    commands.push(args)
+    queueMicrotask(() => onExit(0))
+    return { write: () => false, close() {} }
+  }
   const server = { host: 'example.com', port: 22, user: 'lin' } as DeployServer
   const copy = { localPath: site, remotePath: '/srv/site', isFolder: true }
   const run = { signal: new AbortController().signal }
-  const result = await runScp({ client, leaveBeside() {} } as unknown as DeploySsh, run, server, copy, () => undefined)
+  const result = await runScp(new DeploySsh(open, async () => ''), run, server, copy, () => undefined)
   rmSync(site, { recursive: true })
   expect(result).toEqual({ ok: true })
   expect(Math.max(...commands.map((args) => args.join('" "').length))).toBeLessThan(32_000)
-  const sent = commands.flatMap((args) => args.slice(1, -1)).map((path) => path.replace('./', ''))
+  const sent = commands.flat().flatMap((word) => (word.startsWith('./') ? word.slice(2) : []))
   expect(sent.sort()).toEqual(names.sort())
 })
