@@ -243,6 +243,7 @@ test.concurrent('a stop after a lost connection names no command that had ended 
 
 test.concurrent.for([
   ['ended all the same', 'INT'],
+  ['ended in an inner shell too', 'INT'],
   ['named where that fails', 'INT TERM'],
   ['named where the number of its shell may be that of another process by now', 'INT'],
 ])('a command that ignores the keys of a stop is %s', async ([how, signals], context) => {
@@ -250,6 +251,7 @@ test.concurrent.for([
   const session = stage.transport.openMainSession(stage.run, stage.server)
   const { output: start } = await session.sshExec('echo "$pl_dir/$$.start"')
   if (how.includes('another process')) writeFileSync(start, '1')
+  if (how.includes('inner')) await session.sshExec('bash')
   const late = join(stage.host.home, 'late')
   const command = `bash -c "trap '' ${signals}; touch begun; sleep 60"; touch ${late}`
   const cut = session.sshExec(command)

@@ -200,13 +200,18 @@ export const awaitEnd = (lost: Keeper) =>
     ) 2>/dev/null`)
 
 /**
- * Ends what runs in front in the terminal of another login, also where that has no ear for its keys. Its shell goes first, or
- * it would go on with the rest of the line. Fails where something still runs after some seconds.
+ * Ends what runs in front in the terminal of another login, also where that has no ear for its keys. Its shells go first, the
+ * innermost before all, or that would go on with the rest of the line. Fails where something still runs after some seconds.
  */
-export const endForeground = (deaf: Keeper) =>
+export const endForeground = (deaf: Keeper, inner: readonly Keeper[]) =>
   inOneLine(`
     (
-      ${isStill(deaf)} && pl_group=${field(deaf, 8)} && [ "$pl_group" -gt 1 ] && kill -KILL ${deaf.processId} || exit
+      ${isStill(deaf)} && pl_group=${field(deaf, 8)} && [ "$pl_group" -gt 1 ] || exit
+      ${inner
+        .map((shell) => `${isStill(shell)} && kill -KILL ${shell.processId}`)
+        .toReversed()
+        .join('\n')}
+      kill -KILL ${deaf.processId} || exit
       kill -TERM "-$pl_group"
       for pl_time in 1 2 3 4 5 6; do
         grep -qsE "\\) [^Z] [0-9]+ $pl_group " /proc/[0-9]*/stat || exit 0

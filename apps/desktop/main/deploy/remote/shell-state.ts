@@ -78,12 +78,12 @@ export class ShellState {
   /** For the end of the run: what was kept holds all that the shells held, secrets too. */
   get lastLines(): readonly string[] {
     const [login, ...inner] = this.#levels
-    return login ? [...inner.map(() => ' exit'), this.#forget(login)] : []
+    return login ? [...inner.map(() => ' exit'), this.#forget([login])] : []
   }
 
   /** The same for another login, which can do it only for its own user. */
   get forgetting(): string | undefined {
-    return this.#levels[0] && this.#forget(this.#levels[0])
+    return this.#levels.length > 0 ? this.#forget(this.#levels) : undefined
   }
 
   /** For another login: is it on the machine on which the run works? Nothing where the server doesn't name it. */
@@ -107,11 +107,12 @@ export class ShellState {
 
   /** For another login: ends what runs in this one, also where that has no ear for its keys. It fails where that does. */
   get endForeground(): string | undefined {
-    return this.#levels[0] && endForeground(this.#levels[0])
+    const [login, ...inner] = this.#levels
+    return login && endForeground(login, inner)
   }
 
-  #forget({ store }: Level): string {
-    return ` rm -rf ${store} ${this.#mark}`.trimEnd()
+  #forget(levels: readonly Level[]): string {
+    return ` rm -rf ${levels.map(({ store }) => store).join(' ')} ${this.#mark}`.trimEnd()
   }
 
   /** Leaves a mark for the folder, and answers those of others who still are at work there. */
