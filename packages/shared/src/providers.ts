@@ -105,6 +105,8 @@ export interface ProviderSwitchAnswer {
     /** The gateway's own trouble, likely over soon. */
     readonly transient: boolean
   }
+  /** While its model was asked, the agent was switched again or got its own settings back. */
+  readonly isPast?: boolean
 }
 
 /** One request of a connection test. The key stands nowhere in it. */

@@ -39,6 +39,20 @@ test('the list tells what is on, and never a key', async () => {
   })
 })
 
+test('whoever gets his own settings back while a slow model is asked needs no word on the switch any more', async () => {
+  const id = addProvider(providers, 'claude', { model: 'm' })
+  const activate = () => providers.handlers.cliProviderActivate({ id, preflight: true }, page)
+  const send = vi.spyOn(providers.requests, 'send')
+  const answered = { method: 'POST', url: '', status: 200, ms: 1 } as const
+  send.mockResolvedValue(answered)
+  expect(await activate()).toMatchObject({ ok: true, isPast: false })
+  send.mockImplementation(async () => {
+    await providers.providerSwitch.applyProvider(null, { cli: 'claude' })
+    return answered
+  })
+  expect(await activate()).toMatchObject({ ok: true, isPast: true })
+})
+
 test('deleting: an entry in use gives the agent its own settings back first', async () => {
   const handlers = providers.handlers
   const used = addProvider(providers, 'claude')

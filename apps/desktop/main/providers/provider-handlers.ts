@@ -35,7 +35,8 @@ export function providerHandlers(services: ProviderServices): Handlers<'provider
     async cliProviderActivate({ id = null, cli, preflight = false }) {
       const switched = await providerSwitch.applyProvider(id, { cli })
       const tested = switched.ok && preflight && id !== null ? await askModel(services, id) : undefined
-      return { ...switched, ...(tested && { preflight: tested }) }
+      if (!tested || !switched.cli) return switched
+      return { ...switched, preflight: tested, isPast: store.readWriteState(switched.cli)?.activeId !== id }
     },
     cliProviderStatus: () => perAgent((cli) => providerSwitch.detectStatus(cli)),
     cliProviderRevealKey: (id) => revealKey(store, id),

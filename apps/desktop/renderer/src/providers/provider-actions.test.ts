@@ -121,7 +121,7 @@ it('lets the user go on while a silent gateway is asked for its model', async ()
     expect(store.state()).toMatchObject({ busy: false, activatingId: 'silent', answer: list })
 
     void actions.activate(entryOf('b'))
-    answers.get('silent')?.({ ok: true, detail: '旧的' })
+    answers.get('silent')?.({ ok: true, detail: '旧的', isPast: true })
     await vi.advanceTimersByTimeAsync(0)
     expect(store.state()).toMatchObject({ busy: true, activatingId: 'b' })
     answers.get('b')?.({ ok: true, detail: '新的' })

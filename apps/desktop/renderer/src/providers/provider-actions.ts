@@ -37,8 +37,7 @@ export class ProviderActions {
       turn = ++this.#activations
       this.#store.change({ activatingId: id })
       const answer = await this.#activate(id)
-      // Whoever has switched to another entry meanwhile needs no word on this one.
-      if (answer && isLatest()) this.#store.say(describeActivation(answer))
+      if (answer && !answer.isPast) this.#store.say(describeActivation(answer))
       await this.refresh()
     }, PREFLIGHT_PATIENCE_MS)
     if (isLatest()) this.#store.change({ activatingId: undefined })
@@ -145,11 +144,12 @@ export class ProviderActions {
         applied = await this.#activate(id)
         if (!applied) return
         const { tone, text } = describeActivation(applied)
-        this.#store.say({ tone, text: tone === 'good' ? `条目已更新并重写配置文件：${text}` : text })
+        if (!applied.isPast)
+          this.#store.say({ tone, text: tone === 'good' ? `条目已更新并重写配置文件：${text}` : text })
         await this.refresh()
       }, PREFLIGHT_PATIENCE_MS)
       if (!applied) return
-      isRewritten = applied.ok
+      isRewritten = applied.ok && !applied.isPast
     }
     if (!isConfigChanged) return
     tellPage('kelvaron:cli-provider-updated', { id, cli, global: isRewritten })
