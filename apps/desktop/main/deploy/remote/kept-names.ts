@@ -56,8 +56,8 @@ export function keptNames(folder: string): string[] {
 export function exposedSettings(site: string, levels = 3, from = ''): string[] {
   return entriesOf(join(site, from)).flatMap(({ name, isFolder }) => {
     const path = from ? `${from}/${name}` : name
-    if (isFolder)
-      return levels > 0 && !/^(?:node_modules|\.git)$/.test(name) ? exposedSettings(site, levels - 1, path) : []
+    const mayHoldSome = levels > 0 && name !== PACKAGES && name !== CODE_HISTORY
+    if (isFolder) return mayHoldSome ? exposedSettings(site, levels - 1, path) : []
     return PRIVATE_KEY.test(name) || (from && OWN_SETTINGS.test(name)) ? [path] : []
   })
 }

@@ -53,8 +53,8 @@ export type Enter = (session: SshSession, opener: string) => Promise<CommandEnd>
  * Where a run stands: folder, user, variables, functions, aliases, options. The server's own shell writes it down
  * before each prompt, so that another login can stand there too, exactly or not at all.
  *
- * Each command `begins`, and is done with `keep`. Where its connection is lost before that, `awaitEnd` tells what became of
- * it, and `bring` leads the next login to where it stood.
+ * Each command `begins`, and is done with `keep`. Where its connection is lost before that, another login asks with
+ * `awaitEnd` what became of it, and `bring` leads the next one to where the run stood.
  */
 export class ShellState {
   #levels: Level[] = []
