@@ -268,7 +268,9 @@ export class IdleWatch {
     if (this.#task && this.agent.rules().refused) this.#hasSeenRefusal = this.wasRefused
     const isIdle = this.#looksIdle()
     if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()
-    const isComposing = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
+    const isTyped = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
+    // whoever types before the agent is there says nothing of the agent
+    const isComposing = isTyped && !(this.#state === 'unknown' && this.agent.isLoading)
     if (isDebugging) {
       log.info(
         `[debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,

@@ -274,6 +274,10 @@ describe('the state', () => {
     await wait(0.4)
     print('gemini\r\n\x1b[?2004l')
     await wait(10)
+    // whoever can't wait writes to it already
+    watcher.noteUserInput('a', 'hello\r')
+    print('hello\r\n')
+    await wait(10)
     expect(events).toEqual([])
     print(`\x1b[?2004h${IDLE}`)
     await wait(0.4)
