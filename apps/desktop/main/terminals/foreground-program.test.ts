@@ -24,7 +24,9 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       Object.defineProperty(process, 'platform', { value: system })
       const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
       await until(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 30']))
-      await until(() => expect(lineForKeys(terminal.pid)).toMatchObject({ inFront: 'awake', behind: [{ pid: terminal.pid }] }))
+      await until(() =>
+        expect(lineForKeys(terminal.pid)).toMatchObject({ inFront: 'awake', behind: [{ pid: terminal.pid }] }),
+      )
     }
     terminal.write('\x1a')
     await inFront(/bash$/)

@@ -32,7 +32,10 @@ test('a text stays while a busy system doesn’t say who has the keyboard, and g
 
 test('no shell sees the one inside it stop, or it would take the keyboard from the agent', () => {
   const signals: string[] = []
-  vi.spyOn(process, 'kill').mockImplementation((pid, signal) => signals.push(`${signal} ${pid}`) > 0)
+  vi.spyOn(process, 'kill').mockImplementation((pid, signal) => {
+    signals.push(`${signal} ${pid}`)
+    return true
+  })
   const stands = (...still: number[]) => {
     const behind = [11, 12].map((pid) => ({ pid, isStill: still.includes(pid) }))
     vi.mocked(lineForKeys).mockReturnValue({ ...awake, behind })
