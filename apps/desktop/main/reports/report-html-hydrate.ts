@@ -22,10 +22,10 @@ const IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.ico': 'image/x-icon',
 }
 
-/** A value may hold a `>`. */
-const FIGURE = /(<figure\b(?:"[^"]*"|[^">])*>)(.*?<\/figure\s*>)/gis
-const IMAGE = /<img\b(?:"[^"]*"|[^">])*>/i
-const LINK = /<a\s(?:"[^"]*"|[^">])*>/gi
+/** A value may hold a `>`. What has no end is looked at no further than to the next one. */
+const FIGURE = /(<figure\b(?:"[^"]*"|[^"<>])*>)((?:(?!<figure\b).)*?<\/figure\s*>)/gis
+const IMAGE = /<img\b(?:"[^"]*"|[^"<>])*>/i
+const LINK = /<a\s(?:"[^"]*"|[^"<>])*>/gi
 
 export interface PagePlace {
   /** Where the page will lie. */

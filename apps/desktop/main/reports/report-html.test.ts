@@ -63,6 +63,14 @@ const filledLink = (address: string) =>
   `<a class="rp-att-file" href="${address}" target="_blank" rel="noopener">file</a>`
 const MISSING_FIGURE = '<figure class="rp-att-img att-missing"><img alt="a > b" data-placeholder="1"></figure>'
 
+test('a page whose tags never end holds nothing up', async () => {
+  const page = `${'<figure>'.repeat(100_000)}${'<a "'.repeat(100_000)}`
+  const before = process.cpuUsage()
+  expect(await saved(page)).toBe(page)
+  // it took a minute
+  expect(process.cpuUsage(before).user).toBeLessThan(10_000_000)
+})
+
 test('pictures come into the page, files beside it, and what is gone is marked', async () => {
   const large = file('large.jpg')
   truncateSync(large, 20 * 2 ** 20)

@@ -4,6 +4,8 @@ import { afterEcho, shownLines, shownToCursor } from './remote-shell-text.ts'
 const MOST_OUTPUT = 1_000_000
 /** Prompts and questions stand in the newest part. */
 const TAIL_LENGTH = 2000
+/** No prompt and no question is longer, whatever colours it has. To look for one in a file without line ends would take minutes. */
+const MOST_OF_LINE = 2000
 
 /** What a terminal prints from the moment at which a command is typed: its echo, its output, then a prompt. */
 export class CommandOutput {
@@ -56,7 +58,7 @@ export class CommandOutput {
   /** The unfinished line at the end, but nothing from before that place. */
   lineSince(place: number): string {
     const tail = this.tail.slice(Math.max(0, this.tail.length - (this.length - place)))
-    return shownToCursor(tail.slice(tail.lastIndexOf('\n') + 1))
+    return shownToCursor(tail.slice(tail.lastIndexOf('\n') + 1).slice(-MOST_OF_LINE))
   }
 
   text(): string {

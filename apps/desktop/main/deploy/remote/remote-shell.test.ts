@@ -161,6 +161,19 @@ describe('without a server', () => {
     expect(typed).toEqual(['./cp.sh && rm-old\r'])
   })
 
+  test('a file without line ends holds nothing up, whatever it looks like', async () => {
+    const { shell, prompt } = await freeShell()
+    const end = shell.run('cat app.min.js', LIMIT_MS)
+    shell.feed('cat app.min.js\r\n')
+    const before = process.cpuUsage()
+    shell.feed('(y/'.repeat(100_000))
+    // it took minutes
+    expect(process.cpuUsage(before).user).toBeLessThan(10_000_000)
+    shell.feed(prompt())
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await end).toMatchObject({ state: 'free', status: 0 })
+  })
+
   test('endless output neither fills the memory nor hides the end', async () => {
     const { shell, prompt } = await freeShell()
     const end = shell.run('yes', LIMIT_MS)

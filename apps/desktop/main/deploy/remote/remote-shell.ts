@@ -56,7 +56,7 @@ export type CommandEnd = {
 )
 
 /** Terminals show nothing of it. Between it and our prompt stands what others have put before that, such as `(venv)`. */
-const NOTE = /(?:\x1b\]pl;(\d+) (\d+) ([^\x07]*)\x07(?:(?!\x1b\]pl;)[\s\S])*?)?/
+const NOTE = /(?:\x1b\]pl;(\d+) (\d+) ((?:(?!\x1b\]pl;)[^\x07])*)\x07(?:(?!\x1b\]pl;)[\s\S])*?)?/
 
 type End = CommandEnd extends infer Each ? (Each extends unknown ? Omit<Each, 'output'> : never) : never
 
