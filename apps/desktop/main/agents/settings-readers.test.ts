@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readStat } from '../kit/running-programs.ts'
 import { SESSION_SETTINGS_FOLDER, settingsReaders } from './settings-readers.ts'
 
 let folder: string
@@ -47,6 +48,11 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'])(
     const renamed = await start('assistant', { HOME: own! })
     mkdirSync(join(own!, '.claude/sessions'))
     writeFileSync(join(own!, `.claude/sessions/${renamed}.0123.key`), '')
+    // since it was started, somebody has put the computer's clock right
+    const early = await start('early', { HOME: own! })
+    const note = join(own!, `.claude/sessions/${early}.json`)
+    writeFileSync(note, JSON.stringify({ procStart: readStat(early)[19] }))
+    utimesSync(note, 0, 0)
     // one that crashed has left its number to another program
     const stranger = await start('editor', { HOME: own! })
     writeFileSync(join(own!, `.claude/sessions/${stranger}.json`), JSON.stringify({ pid: stranger, procStart: '1' }))
@@ -54,7 +60,7 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'])(
 
     vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }))
     const found = await settingsReaders('claude', { home: own!, environment: {} })
-    expect(found.map(({ pid }) => pid).sort()).toEqual([wanted, moved, renamed, extension].sort())
+    expect(found.map(({ pid }) => pid).sort()).toEqual([wanted, moved, renamed, early, extension].sort())
     expect(found.find(({ pid }) => pid === wanted)?.environment).toMatchObject(shell)
     expect(await settingsReaders('codex', { home: own!, environment: {} })).toEqual([])
   },

@@ -95,10 +95,11 @@ export function notedProcesses(places: Places): ReadonlySet<number> {
   const startOfComputer = Date.now() - uptime() * 1000
   const isOfNow = (name: string) => {
     const file = join(notes, name)
-    if ((statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) <= startOfComputer) return false
     const { procStart } = readJson(processNote, readTextIfExists(file) ?? '') ?? {}
-    const { 19: startedAt = procStart } = readStat(Number.parseInt(name, 10))
-    return !procStart || procStart === startedAt
+    const { 19: startedAt } = readStat(Number.parseInt(name, 10))
+    if (procStart && startedAt) return procStart === startedAt
+    // less certain: the computer's clock may have been set since
+    return (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) > startOfComputer
   }
   const names = existsSync(notes) ? readdirSync(notes).filter(isOfNow) : []
   return new Set(names.map((name) => Number.parseInt(name, 10)).filter(isAlive))
