@@ -66,7 +66,8 @@ export class IdleWatch {
   #lastChangeAt: number
   #lastView: readonly string[] = []
   #hasHooks = false
-  #hasSeenRefusal = false
+  /** Whether the user has refused a part of the task. `old`: of the one before, whose end still stands on the screen. */
+  #refusal: 'none' | 'old' | 'seen' = 'none'
   /** The screen as it was when its shell was first seen, or a question of its agent. */
   #freshShell: string | undefined
 
@@ -186,7 +187,14 @@ export class IdleWatch {
   }
 
   get wasRefused(): boolean {
-    return this.#hasSeenRefusal || (this.agent.lastMessage.wasRefused ?? false)
+    this.#lookForRefusal()
+    return this.#refusal === 'seen'
+  }
+
+  #lookForRefusal(): void {
+    const isShown = this.agent.lastMessage.wasRefused
+    if (isShown && this.#refusal === 'none') this.#refusal = 'seen'
+    else if (!isShown && this.#refusal === 'old') this.#refusal = 'none'
   }
 
   arm(taskId: string, agent: CliKind | undefined): void {
@@ -196,7 +204,7 @@ export class IdleWatch {
     this.#lastChangeAt = now
     this.#lastDataAt = now
     this.#reports.wasStopped = false
-    this.#hasSeenRefusal = false
+    this.#refusal = this.agent.lastMessage.wasRefused ? 'old' : 'none'
     this.#isStarting = false
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
@@ -265,7 +273,7 @@ export class IdleWatch {
     if (isShell) this.#reports.forget()
     this.#task?.searchScreen()
     // a long answer takes the line out of reach
-    if (this.#task && this.agent.rules().refused) this.#hasSeenRefusal = this.wasRefused
+    if (this.#task && this.agent.rules().refused) this.#lookForRefusal()
     const isIdle = this.#looksIdle()
     if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()
     const isTyped = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied

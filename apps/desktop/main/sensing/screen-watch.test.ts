@@ -736,3 +736,22 @@ test.each([
   expect(replies.join('')).toBe(answer)
   expect(watcher.answersProgram('a')).toBe(false)
 })
+
+test('what was refused of the task before is no refusal of this one, however late the agent draws it', async () => {
+  watcher.setAgentInFront(() => 'kimi')
+  const box = ` ╭${'─'.repeat(60)}╮\r\n │ >${' '.repeat(58)}│\r\n ╰${'─'.repeat(60)}╯\r\n`
+  const refusal = ' ✗ Ran a command · $ rm a\r\n   Rejected: Running: rm a\r\n\r\n ● Done.\r\n'
+  const before = ` ✨ first\r\n\r\n${refusal}`
+  const draw = async (text: string) => {
+    print(`\x1b[2J\x1b[H${text}\r\n${box}`)
+    await wait(4)
+    return watcher.wasRefused('a')
+  }
+  await draw(before)
+  watcher.armCliTask('a', TASK, 'kimi')
+  expect(await draw(before)).toBe(false)
+  expect(await draw(`${before}\r\n ✨ second\r\n`)).toBe(false)
+  expect(await draw(`${before}\r\n ✨ second\r\n\r\n ● Yes.\r\n`)).toBe(false)
+  expect(await draw(` ✨ second\r\n\r\n${refusal}`)).toBe(true)
+  expect(await draw(' ● A long answer.\r\n'), 'out of reach').toBe(true)
+})
