@@ -194,18 +194,15 @@ export class DeployMainSession implements MainSession {
     { onLine }: CommandOptions,
     { output }: CommandResult,
   ): Promise<CommandResult | undefined> {
-    const [endLine, awaitEnd] = this.#state.awaitEnd
-    if (!endLine || !awaitEnd) return undefined
+    if (!this.#state.canAwaitEnd) return undefined
     onLine?.('（连接断了：重新登录，看这条命令执行得怎样…）')
     while (!this.#run.signal.aborted) {
       const session = await this.#login()
-      await session?.run(endLine, COMMAND_MS)
-      const end = await session?.run(awaitEnd, WAIT_AGAIN_MS)
-      if (end?.state === 'free') this.#fresh = session
+      const status = session && (await this.#state.awaitEnd(session, WAIT_AGAIN_MS))
+      if (session?.isIdle) this.#fresh = session
       else session?.dispose()
-      if (!end || end.state === 'gone') continue
-      const status = this.#state.endIn(end.output)
-      if (status === undefined) return undefined
+      if (status === undefined && session && !session.isGone) return undefined
+      if (status === undefined) continue
       onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)
       // of several commands in a line the status tells only about the last
       const isClear = status !== 0 || !/[;|&]/.test(command.replaceAll('&&', ''))

@@ -92,17 +92,22 @@ export class ShellState {
     return boot ? isMachine(boot) : undefined
   }
 
-  /** For another login: what became of the command that was open when the connection was lost? It may take its time. */
-  get awaitEnd(): readonly string[] {
-    const [login, inner] = this.#levels
-    return login && !inner ? [endLine(login), awaitEnd(login)] : []
+  /** Only the login's own shell can be seen from another one. */
+  get canAwaitEnd(): boolean {
+    return this.#levels.length === 1
   }
 
-  /** Reads its exit status in the answer to that. Nothing: the server doesn't know. */
-  endIn(answer: string): number | undefined {
-    const [, serial, status] = /^pl_at=(\d+) pl_was=(\d+)/.exec(answer) ?? []
-    const known = this.#levels[0]?.serial
-    return known && Number(serial) > known ? Number(status) : undefined
+  /**
+   * From another login: sees the command to its end that was open when the connection was lost, and answers its exit status.
+   * Nothing: the server doesn't know, or not in time.
+   */
+  async awaitEnd(session: SshSession, limitMs: number): Promise<number | undefined> {
+    const [login] = this.#levels
+    if (!login) return undefined
+    await ask(session, endLine(login))
+    const { output } = await session.run(awaitEnd(login), limitMs)
+    const [, serial, status] = /^pl_at=(\d+) pl_was=(\d+)/.exec(output) ?? []
+    return login.serial && Number(serial) > login.serial ? Number(status) : undefined
   }
 
   /** For another login: ends what runs in this one, also where that has no ear for its keys. It fails where that does. */
