@@ -34,7 +34,13 @@ test('keys and what a switch replaced survive a restart, and stand nowhere in pl
   expect(providers.providerSwitch.detectStatus('claude')).toBe('external')
   const restored = await switchProvider(providers, null, { cli: 'claude' })
   expect(restored.detail).toContain('ANTHROPIC_AUTH_TOKEN')
-  expect(home.read('.claude/settings.json')).toContain('sk-deep')
+  expect(home.read('.claude/settings.json')).not.toContain('sk-')
+
+  // only locked for a while
+  home.user = 'ann'
+  providers = await home.open()
+  await switchProvider(providers, null, { cli: 'claude' })
+  expect(home.read('.claude/settings.json')).toContain('sk-earlier')
 })
 
 describe('saving', () => {

@@ -533,3 +533,33 @@ test.skipIf(process.platform === 'win32')('a settings file keeps its own rights'
   await apply(addProvider(providers, 'claude'))
   expect(statSync(home.path('.claude/settings.json')).mode & 0o777).toBe(0o640)
 })
+
+test.each([
+  [
+    'claude',
+    '.claude/settings.json',
+    '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}',
+    `${JSON.stringify({ env: { ANTHROPIC_API_KEY: 'sk-new' } }, null, 2)}\n`,
+  ],
+  ['codex', '.codex/config.toml', 'model = "own"\n', 'model = "new"\n'],
+] as const)(
+  '%s gets rid of a provider also on a new computer, which can’t open what was kept',
+  async (cli, file, own, next) => {
+    home.write(file, own)
+    const id = addProvider(providers, cli, { model: 'm' })
+    await apply(id)
+    home.write(file, `${home.read(file)}\n`)
+    home.user = 'new computer'
+    providers = await home.open()
+    expect((await switchProvider(providers, null, { cli })).detail).toContain('请从')
+    expect(home.read(file)).not.toMatch(/deep|kelvaron|"m"/)
+    expect(providers.providerSwitch.detectStatus(cli)).not.toBe('active')
+
+    // what he has found again, or written anew, is his own from now on
+    home.write(file, next)
+    addProvider(providers, cli, { id, model: 'm', apiKeyPlain: 'sk-deep' })
+    expect((await switchProvider(providers, id)).status).toBe('active')
+    expect((await switchProvider(providers, null, { cli })).status).toBe('off')
+    expect(home.read(file)).toBe(next)
+  },
+)

@@ -7,6 +7,7 @@ import { logOf } from '../../kit/log.ts'
 import type { Environment, Places } from '../places.ts'
 import {
   fingerprint,
+  isOurs,
   keepFile,
   originalOf,
   type PriorValue,
@@ -164,9 +165,13 @@ export function switchBack<Open extends OpenSettings>(
     }
 
     const { texts, way, stuck } = withoutProvider(agent, state, found)
-    const names = [...way.skipped, ...stuck].map((key) => agent.nameOf?.(key) ?? key)
+    const named = (label: string, keys: readonly string[]) =>
+      keys.length > 0 ? `（${label}：${keys.map((key) => agent.nameOf?.(key) ?? key).join(', ')}）` : ''
     const { skippedLabel = '跳过被外部修改' } = agent
-    const skipped = names.length > 0 ? `（${skippedLabel}：${names.join(', ')}）` : ''
+    const copies = files.map((file) => `${basename(file)}.kelvaron-bak-*`).join(' 与 ')
+    const skipped =
+      named(skippedLabel, [...way.skipped, ...stuck]) +
+      named(`这台电脑解不开你原来的这几项，请从 ${copies} 里找回`, way.unopened)
     const isGone = Object.values(texts).every((text) => text === undefined)
     const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
     if (!way.kept)
@@ -257,7 +262,9 @@ function withoutParting<Open extends OpenSettings>(
 ): Texts {
   if (state?.activeId !== '') return found
   const settings = agent.open(found)
-  for (const [key, said] of Object.entries(state.writtenKeys)) if (settings.get(key) === said) settings.set(key, null)
+  for (const key of Object.keys(state.writtenKeys)) {
+    if (isOurs(state, key, settings.get(key))) setValue(settings, key, null)
+  }
   return Object.fromEntries(
     Object.entries(settings.texts()).map(([name, text]) => [
       name,
@@ -328,7 +335,7 @@ export function switchStatus<Open extends OpenSettings>(
   const state = tools.store.readWriteState(agent.cli)
   if (!state?.activeId) return 'off'
   const settings = agent.open(readAll(agent.files(tools)))
-  if (holdsAll(settings, state.writtenKeys)) return 'active'
+  if (agent.pointer in state.writtenKeys && holdsAll(settings, state.writtenKeys)) return 'active'
   return holdsAll(settings, state.priorValues) ? 'off' : 'external'
 }
 

@@ -39,9 +39,13 @@ export interface ProviderWriteState {
 export type Values = Readonly<Record<string, string | null>>
 type ReadValue = (key: string) => string | null
 
-/** Whether a key's place is ours to fill: it holds what we wrote, or nothing. */
-function isOurs(state: ProviderWriteState, key: string, current: string | null): boolean {
-  return current === null || current === state.writtenKeys[key] || current === state.replacedKeys?.[key]
+/**
+ * Whether a key's place is ours to fill: it holds what we wrote, or nothing. Where this computer can't open what we wrote,
+ * as after a move to a new one, what stands there counts as that: it could never be taken away otherwise.
+ */
+export function isOurs(state: ProviderWriteState, key: string, current: string | null): boolean {
+  const written = state.writtenKeys[key]
+  return current === null || current === written || current === state.replacedKeys?.[key] || typeof written === 'object'
 }
 
 /**
@@ -90,6 +94,8 @@ export interface WayBack {
   readonly changes: Values
   /** Somebody else has changed these. */
   readonly skipped: readonly string[]
+  /** The user had his own here, and this computer can't open them. */
+  readonly unopened: readonly string[]
   /** Not everything has its place in the files yet. So the record stays, with these changes. */
   readonly kept: Pick<ProviderWriteState, 'writtenKeys' | 'replacedKeys'> | undefined
   /** Somebody else's provider, which the agent goes on using. */
@@ -114,7 +120,9 @@ export function planWayBack(
   const isElsewhere = provider !== (priorValues[pointer] ?? null) && !isOurs(state, pointer, provider)
   const changes: Record<string, string | null> = {}
   const skipped: string[] = []
-  const writtenKeys = { ...state.writtenKeys }
+  const unopened: string[] = []
+  const readable = Object.entries(state.writtenKeys).filter(([, written]) => typeof written === 'string')
+  const writtenKeys: Record<string, WrittenValue> = Object.fromEntries(readable)
   const replacedKeys = { ...state.replacedKeys }
   let isKept = false
   for (const [key, prior] of Object.entries(priorValues)) {
@@ -123,16 +131,18 @@ export function planWayBack(
     const isReadable = prior === null || typeof prior === 'string'
     const isHidden = isElsewhere && isCredential(key)
     if (isHidden || !isReadable) isKept = true
-    if (!isReadable || !isOurs(state, key, current)) skipped.push(key)
-    else if (!isHidden) changes[key] = prior
-    else if (current) {
+    if (!isOurs(state, key, current)) skipped.push(key)
+    else if (!isHidden) {
+      changes[key] = isReadable ? prior : null
+      if (!isReadable) unopened.push(key)
+    } else if (current) {
       changes[key] = NO_KEY
       writtenKeys[key] = NO_KEY
       replacedKeys[key] = current
     }
   }
   const kept = isKept ? { writtenKeys, replacedKeys } : undefined
-  return { changes, skipped, kept, elsewhere: isElsewhere ? (provider ?? '') : '' }
+  return { changes, skipped, unopened, kept, elsewhere: isElsewhere ? (provider ?? '') : '' }
 }
 
 /** Remembers a file before it changes. `own` is what of it is the user's; undefined for a new file. */
