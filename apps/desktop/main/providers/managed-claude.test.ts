@@ -5,11 +5,14 @@ import { addProvider, openTestHome, switchProvider } from './home.test-support.t
 const managed = vi.hoisted(() => ({ text: '' }))
 vi.mock('node:fs', async (original) => {
   const files = await original<typeof Files>()
+  const isManaged = (file: unknown) => String(file).endsWith('managed-settings.json')
+  const statSync = (file: string, ...options: unknown[]) =>
+    (files.statSync as (...given: unknown[]) => unknown)(isManaged(file) ? import.meta.filename : file, ...options)
   const readFileSync = (file: string, ...options: unknown[]) =>
-    String(file).endsWith('managed-settings.json')
+    isManaged(file)
       ? Buffer.from(managed.text)
       : (files.readFileSync as (...given: unknown[]) => unknown)(file, ...options)
-  return { ...files, readFileSync }
+  return { ...files, statSync, readFileSync }
 })
 
 test.each([
