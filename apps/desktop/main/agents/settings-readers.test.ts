@@ -59,7 +59,9 @@ test.runIf(process.platform === 'linux').each(['linux', 'darwin'])(
     const extension = await start('node', { HOME: own! }, '--', '/ext/vendor.claude-code-2.0.1/resources/cli.js')
 
     vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }))
-    const found = await settingsReaders('claude', { home: own!, environment: {} })
+    // of agents that others start and end meanwhile the system may tell too little
+    const ours = new Set(started.map((child) => child.pid))
+    const found = (await settingsReaders('claude', { home: own!, environment: {} })).filter(({ pid }) => ours.has(pid))
     expect(found.map(({ pid }) => pid).sort()).toEqual([wanted, moved, renamed, early, extension].sort())
     expect(found.find(({ pid }) => pid === wanted)?.environment).toMatchObject(shell)
     expect(await settingsReaders('codex', { home: own!, environment: {} })).toEqual([])
