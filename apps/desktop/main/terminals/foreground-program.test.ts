@@ -12,7 +12,7 @@ const until = (check: () => unknown) => vi.waitFor(check)
 test.skipIf(process.platform === 'win32')('tells the shell from a script that runs in it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'foreground-'))
   const script = join(folder, 'my agent')
-  writeFileSync(script, '#!/bin/bash\nsleep 30\ntrue\n', { mode: 0o755 })
+  writeFileSync(script, '#!/bin/bash\nsleep 900\ntrue\n', { mode: 0o755 })
   const inFront = (program: RegExp) => until(() => expect(foregroundProgram(terminal.pid)).toMatch(program))
   const { platform } = process
   const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: folder })
@@ -23,7 +23,7 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
       const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
-      await until(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 30']))
+      await until(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 900']))
       await until(() =>
         expect(lineForKeys(terminal.pid)).toMatchObject({ inFront: 'awake', behind: [{ pid: terminal.pid }] }),
       )
