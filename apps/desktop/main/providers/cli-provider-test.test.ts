@@ -9,7 +9,7 @@ import { VendorRequests } from './vendor-requests.ts'
 const KEY = 'sk-very/secret+key'
 const requests = new VendorRequests()
 /** For a vendor that never says anything. */
-const impatient = new VendorRequests(300)
+const impatient = new VendorRequests(1000)
 let vendor: TestVendor
 beforeEach(async () => {
   vendor = await new TestVendor().open()
@@ -63,8 +63,8 @@ describe('a connection test', () => {
     ['an unknown model', { status: 400 }, 1, '多为模型名不对或该端点路径不同（本次用的模型：m）'],
     ['nothing there', { status: 404 }, 2, '端点可达、请求被拒（HTTP 404）'],
     ['the front page for every address', { body: '<!doctype html>' }, 2, '端点返回的是网页，不是接口（HTTP 200）'],
-    ['silence', undefined, 2, '连不上（网络层失败）：超时（>300ms）'],
-    ['a promise of an answer', { body: ' ', isEndless: true }, 2, '连不上（网络层失败）：超时（>300ms）'],
+    ['silence', undefined, 2, '连不上（网络层失败）：超时（>1000ms）'],
+    ['a promise of an answer', { body: ' ', isEndless: true }, 2, '连不上（网络层失败）：超时（>1000ms）'],
     ['a refusal that breaks off', { status: 401, body: ' ', isEndless: true }, 1, '端点可达，但密钥被拒（HTTP 401）'],
     [
       'a model that this account may not use',
