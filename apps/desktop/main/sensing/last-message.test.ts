@@ -69,6 +69,26 @@ test.each([
     ],
     { text: 'Done.\nRejected: 2 tests\nBye.' },
   ],
+  [
+    'kimi',
+    [
+      ' ✗ Ran a command · $ rm a',
+      '   Tool "Bash" was not run because the user rejected the approval request.',
+      '',
+      ' ● Ran a command · $ rm b',
+      '',
+      '   Rejected: Running: rm a',
+      '   Approved: Running: rm b',
+      '',
+      ' ● Done.',
+    ],
+    { text: 'Done.', wasStopped: true, wasRefused: true },
+  ],
+  [
+    'gemini',
+    ['✦ I will.', '╭────╮', '│ -  Shell rm a │', '│    │', '│ ✓  Shell rm b │', '╰────╯', '✦ Done.'],
+    { text: 'Done.', wasStopped: true, wasRefused: true },
+  ],
   ['kimi', [' ● I will', '   Interrupted by user'], { wasStopped: true }],
   ['kimi', ['   Error: [provider.api_error] 500 {"message":"too many"}'], { failure: 'too many' }],
   // nobody is logged in

@@ -30,5 +30,6 @@ export const screen: ScreenRules = {
   message: /^(?:[✦✕] |ℹ (?=Request cancelled))/,
   afterMessage: /^ {20,}\S|^Press Ctrl\+/,
   stopped: /^ℹ Request cancelled/,
+  refused: /(?:^|\n)│ - {2}\S/,
   failed: /^✕ \[API Error: (?<reason>[\s\S]*?)\]\s*(?:ℹ|$)/,
 }

@@ -41,7 +41,7 @@ export const screen: ScreenRules = {
   message: /^ (?:● | {2}(?=Interrupted by user|Error: (?:\[|LLM not set)))/,
   afterMessage: /^ {3}(?:Approved|Rejected): /,
   stopped: /^ {3}Interrupted by user/,
-  // its user may have said what to do instead
-  refused: /(?:^|\n) ✗ .*(?:\n(?! [●✨✗] ).*)*?\n {3}Rejected: (?!.*— ")/,
+  // its user may have said what to do instead, and have allowed other commands
+  refused: /(?:^|\n) ✗ .*(?:\n(?! [✨✗] | ● (?!.* · )).*)*?\n {3}Rejected: (?!.*— ")/,
   failed: /^ {3}Error: (?:\[[\w.]+\] |(?=LLM not set))(?<reason>.*)/,
 }
