@@ -12,9 +12,9 @@ export function useSteadyPress(list: RefObject<HTMLElement | null>) {
     let timer: ReturnType<typeof setTimeout>
     const observer = new ResizeObserver(() => {
       if (element.offsetTop === top) return
-      // a list that is long enough keeps its rows in place, and with them the form in which somebody writes
-      element.scrollTop += element.offsetTop - top
       top = element.offsetTop
+      // nobody goes on writing in a form that was pushed out of sight
+      document.activeElement?.closest('.task__form')?.scrollIntoView({ block: 'nearest' })
       element.style.pointerEvents = 'none'
       clearTimeout(timer)
       timer = setTimeout(() => {
