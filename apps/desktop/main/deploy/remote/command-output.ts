@@ -62,7 +62,7 @@ export class CommandOutput {
   }
 
   text(): string {
-    return shownLines(this.#raw()).replace(/^\n+|\s+$/g, '')
+    return shownLines(this.#raw()).replace(/^\n+/, '').trimEnd()
   }
 
   lastLine(): string {

@@ -19,7 +19,7 @@ export class LineFeed {
   }
 
   add(text: string): void {
-    const lines = (this.#unfinished + text).split(/\r*\n/)
+    const lines = (this.#unfinished + text).split('\n')
     this.#unfinished = lines.pop() ?? ''
     this.#lines = [...this.#lines, ...lines.slice(-MOST_LINES)].slice(-MOST_LINES)
     if (!this.#pause) this.#flush()

@@ -29,8 +29,8 @@ function drawn(line: string): { readonly cells: readonly string[]; readonly at: 
 }
 
 export function shownLines(text: string): string {
-  const lines = text.split(/\r*\n/)
-  return lines.map(shown).join('\n')
+  const lines = text.split('\n')
+  return lines.map((line) => shown(line.endsWith('\r') ? line.slice(0, -1) : line)).join('\n')
 }
 
 /**

@@ -161,17 +161,17 @@ describe('without a server', () => {
     expect(typed).toEqual(['./cp.sh && rm-old\r'])
   })
 
-  test('a file without line ends holds nothing up, whatever it looks like', async () => {
+  test('a file without line ends holds nothing up, whatever it looks like, nor do blanks without end', async () => {
     const { shell, prompt } = await freeShell()
     const end = shell.run('cat app.min.js', LIMIT_MS)
     shell.feed('cat app.min.js\r\n')
     const before = process.cpuUsage()
     shell.feed('(y/'.repeat(100_000))
-    // it took minutes
-    expect(process.cpuUsage(before).user).toBeLessThan(10_000_000)
-    shell.feed(prompt())
+    shell.feed(`${'\r'.repeat(300_000)}${' '.repeat(300_000)}${'\r\n'.repeat(300_000)}end\r\n${prompt()}`)
     await vi.advanceTimersByTimeAsync(1000)
-    expect(await end).toMatchObject({ state: 'free', status: 0 })
+    expect(await end).toMatchObject({ state: 'free', status: 0, output: expect.stringMatching(/\nend$/) })
+    // it took minutes
+    expect(process.cpuUsage(before).user).toBeLessThan(20_000_000)
   })
 
   test('endless output neither fills the memory nor hides the end', async () => {
