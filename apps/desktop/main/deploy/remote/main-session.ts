@@ -185,7 +185,12 @@ export class DeployMainSession implements MainSession {
   #stayOnMachine(): void {
     const isThere = this.#state.isSameMachine
     const reason = '服务器没有留下原来会话的状态（它重启过，或这个地址现在是另一台机器）：检查服务器，再重新开始'
-    if (isThere) this.#ssh.stayOn(this.#run, { isThere, isGone: () => this.#run.stop(reason) })
+    const isGone = () => {
+      // a restart has ended the command as well
+      this.#state.drop()
+      this.#run.stop(reason)
+    }
+    if (isThere) this.#ssh.stayOn(this.#run, { isThere, isGone })
   }
 
   /** The connection was lost, not the command: its shell may see it to its end. */

@@ -346,6 +346,17 @@ test.concurrent('a run goes on in a fresh login under the eyes of others', async
   await end()
 })
 
+test.concurrent('a command that a restart of the server has ended is neither asked about nor said to go on', async (context) => {
+  const { stage, session, home, cutDuring } = await scene('bash', context)
+  await session.open()
+  // the next login reads another name of the machine
+  appendFileSync(join(home, '.bashrc'), 'cat() { echo another; }\n')
+  await cutDuring()
+  expect([stage.run.signal.reason, stage.questions()]).toEqual([expect.stringContaining('它重启过'), []])
+  expect(await session.close()).toBe(undefined)
+  await stage.allClosed()
+})
+
 test.concurrent('nothing is sent to another machine that answers at the address of the server', async (context) => {
   const { stage, session, home, end } = await scene('bash', context)
   await session.open()
