@@ -283,7 +283,8 @@ test.concurrent.for([
 
 test.concurrent('a stop while the old files move still says how to get them back', async (context) => {
   const { onServer, project, publish, goBack } = await scene(context, (event, _stage, run) => {
-    if (isLine(event, '$ mv')) setTimeout(() => run.stop(), 20)
+    const hasMoved = () => !existsSync(onServer('site/index.html'))
+    if (isLine(event, '$ mv')) void waitFor(hasMoved, 'the old files elsewhere').then(() => run.stop())
   })
   write(project, { 'index.html': 'new' })
   write(onServer('site'), { 'index.html': 'old' })
