@@ -20,6 +20,7 @@ export type DeployPrompt =
       readonly target: DeployTarget
       readonly version: DeployVersion
       readonly restores: readonly string[]
+      readonly lacksFiles: boolean
     }
   | { readonly kind: 'exported'; readonly result: ExportResult }
 
@@ -76,6 +77,14 @@ export function DeployDialog({ prompt, servers, onConfirm, onClose }: DeployDial
             备份里的数据（数据库、上传的图片）<b>也会回到当时的内容</b>
             。会被覆盖的文件先另存一份，之后可以再换回来；新版本多出来的文件会留着。
           </p>
+          {prompt.lacksFiles ? (
+            <p className="warn">
+              <Icon name="alert" size={14} />
+              <span>
+                <b>不会全部回来</b>：它被替换时，有旧文件没有备份就被覆盖了，那些文件找不回来。
+              </span>
+            </p>
+          ) : null}
           <p>还原命令（执行时一律用复制，备份会留着）：</p>
           <div className="log log--short">
             <LogLines lines={prompt.restores.map((command) => `$ ${command}`)} />

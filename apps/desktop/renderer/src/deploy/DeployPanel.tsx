@@ -23,7 +23,7 @@ import { TargetEditorFlow } from './TargetEditorFlow.tsx'
 import { TargetList } from './TargetList.tsx'
 import { groupNames } from './target-groups.ts'
 import { VersionList } from './VersionList.tsx'
-import { previousVersion, restoresOf, versionsOf, whyNoWayBack } from './version-history.ts'
+import { lacksFiles, previousVersion, restoresOf, versionsOf, whyNoWayBack } from './version-history.ts'
 
 interface EditedTarget {
   /** Missing for a new one. */
@@ -112,7 +112,11 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const hideDetails = useStableCallback(() => center.change({ areDetailsShown: false }))
   const askToRollBack = useStableCallback((version: DeployVersion | undefined) => {
     if (!selected || !version) return
-    setPrompt({ kind: 'rollback', target: selected, version, restores: restoresOf(versions, version) })
+    setPrompt({
+      ...{ kind: 'rollback', target: selected, version },
+      restores: restoresOf(versions, version),
+      lacksFiles: lacksFiles(versions, version),
+    })
   })
 
   function confirm() {

@@ -1,7 +1,14 @@
-import type { DeployVersion } from '@kelvaron/shared'
+import { type DeployVersion, OLD_FILES_LOST } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { versionOf } from './records.test-support.ts'
-import { linkOlderVersions, previousVersion, restoresOf, versionsOf, withChange } from './version-history.ts'
+import {
+  lacksFiles,
+  linkOlderVersions,
+  previousVersion,
+  restoresOf,
+  versionsOf,
+  withChange,
+} from './version-history.ts'
 
 /** Each entry's backup is named after it. A note means that it has been brought back. */
 function older(...entries: readonly (readonly [id: string, note?: string])[]) {
@@ -52,4 +59,14 @@ test.each([
     0,
     ...versions.map(() => 1),
   ])
+})
+
+test('what was overwritten without a copy is missing in the version before, and in no other', () => {
+  let versions: readonly DeployVersion[] = []
+  for (const [at, warnings] of [[], [OLD_FILES_LOST], []].entries()) {
+    const { key, ...change } = versionOf(`v${at}`, at, { targetId: 't', warnings, backup: { restores: ['cp a b'] } })
+    versions = withChange(versions, change)
+  }
+  const lacking = versionsOf(versions, 't').filter((version) => lacksFiles(versions, version))
+  expect(lacking.map(({ id }) => id)).toEqual(['v0'])
 })

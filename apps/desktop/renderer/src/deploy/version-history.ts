@@ -1,4 +1,4 @@
-import { type DeployBackup, type DeployVersion, makeId } from '@kelvaron/shared'
+import { type DeployBackup, type DeployVersion, makeId, OLD_FILES_LOST } from '@kelvaron/shared'
 
 /**
  * A line of changes, each with the copy of what it replaced. So a version comes back by the copy of the change behind it,
@@ -22,15 +22,25 @@ function contentBefore({ key, id, targetId, at, backup }: DeployVersion): Deploy
 
 const beforeKey = (key: string) => `before ${key}`
 
-/** The copy that brings a version back. None: nobody has made one. */
-export function copyOf(versions: readonly DeployVersion[], version: DeployVersion): DeployBackup | undefined {
+/** The change that has replaced a version, and saved it before. */
+function changeBehind(versions: readonly DeployVersion[], version: DeployVersion): DeployVersion | undefined {
   const [next] = versions
     .filter(({ targetId, key, replacedKey }) => {
       if (targetId !== version.targetId || !version.key) return false
       return replacedKey === version.key || (key !== undefined && beforeKey(key) === version.key)
     })
     .toSorted((a, b) => b.at - a.at)
-  return next?.backup
+  return next
+}
+
+/** The copy that brings a version back. None: nobody has made one. */
+export function copyOf(versions: readonly DeployVersion[], version: DeployVersion): DeployBackup | undefined {
+  return changeBehind(versions, version)?.backup
+}
+
+/** What replaced it has overwritten files that are in no copy: those don't come back with it. */
+export function lacksFiles(versions: readonly DeployVersion[], version: DeployVersion): boolean {
+  return changeBehind(versions, version)?.warnings?.includes(OLD_FILES_LOST) ?? false
 }
 
 export function restoresOf(versions: readonly DeployVersion[], version: DeployVersion): readonly string[] {
