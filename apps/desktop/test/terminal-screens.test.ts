@@ -82,21 +82,41 @@ test('a new terminal has the keyboard; typing echoes, and a paste arrives once',
   await shows('\np2')
 })
 
-test('what an input method has written arrives before the keys that follow at once', async () => {
+test('what an input method has written arrives before the keys that follow at once, and nothing half-written', async () => {
   await page.type('echo ')
-  await page.evaluate(() => {
+  await page.evaluate(async () => {
     const field = document.activeElement as HTMLTextAreaElement
     const compose = (type: string) => field.dispatchEvent(new CompositionEvent(type, { bubbles: true }))
     const press = (key: string, keyCode: number) =>
       field.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }))
+    const nextTurn = () => new Promise((resolve) => setTimeout(resolve))
     compose('compositionstart')
     compose('compositionupdate')
     field.value += '你好'
     compose('compositionend')
     press('A', 65)
+    await nextTurn()
+    // a mark is written without composing
+    press('Process', 229)
+    field.value += '。'
     press('Enter', 13)
+    await nextTurn()
+    compose('compositionstart')
+    field.value += '再见'
+    compose('compositionend')
+    press('Enter', 13)
+    press('Process', 229)
+    compose('compositionstart')
+    field.value += 'ni'
+    compose('compositionupdate')
+    await nextTurn()
+    field.value = field.value.replace(/ni$/, '你')
+    compose('compositionend')
   })
-  await shows('\n你好A')
+  await shows('\n你好A。')
+  await shows('> 再见\n')
+  await shows('> 你')
+  await page.press('Control+c')
 })
 
 test('a reloaded page shows the same terminals and sends the agent nothing but what is typed', async () => {

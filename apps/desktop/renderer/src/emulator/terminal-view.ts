@@ -103,6 +103,7 @@ export class TerminalView {
   #pastedAt = Number.NEGATIVE_INFINITY
   /** Keys that wait until the emulator has read what was composed. */
   #overtaking: KeyboardEvent[] | undefined
+  #fieldRead: ReturnType<typeof setTimeout> | undefined
   #isMouseHeld = false
   #mouseFreeAt = Number.NEGATIVE_INFINITY
   /** How many cells this pane had room for when it was last visible. */
@@ -188,9 +189,15 @@ export class TerminalView {
     // the emulator reads its field a moment later, and a key that comes first would make it lose the text
     const onComposed = () => {
       this.#overtaking ??= []
-      setTimeout(() => this.#letKeysThrough())
+      clearTimeout(this.#fieldRead)
+      this.#fieldRead = setTimeout(() => this.#letKeysThrough())
+    }
+    // a mark at the end of a line is written without composing
+    const onKeyTaken = (event: KeyboardEvent) => {
+      if (event.keyCode === COMPOSED_KEY) onComposed()
     }
     options.host.addEventListener('compositionend', onComposed)
+    options.host.addEventListener('keydown', onKeyTaken)
     options.host.addEventListener('mousedown', onMouseDown, true)
     options.host.addEventListener('contextmenu', onContextMenu)
     options.host.addEventListener('paste', onPaste, true)
@@ -198,6 +205,7 @@ export class TerminalView {
     this.#stops.push(
       () => observer.disconnect(),
       () => options.host.removeEventListener('compositionend', onComposed),
+      () => options.host.removeEventListener('keydown', onKeyTaken),
       () => options.host.removeEventListener('mousedown', onMouseDown, true),
       () => window.removeEventListener('mouseup', onMouseUp, true),
       () => options.host.removeEventListener('contextmenu', onContextMenu),
@@ -378,8 +386,10 @@ export class TerminalView {
     const keys = this.#overtaking ?? []
     this.#overtaking = undefined
     for (const event of keys) {
-      const isLetter = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey
-      if (isLetter) this.#terminal.input(event.key)
+      const isPlain = !event.ctrlKey && !event.altKey && !event.metaKey
+      // the next words may be composed already, and a pressed key would end them half-written
+      if (isPlain && event.key.length === 1) this.#terminal.input(event.key)
+      else if (isPlain && !event.shiftKey && event.key === 'Enter') this.#terminal.input('\r')
       else this.#terminal.textarea?.dispatchEvent(new KeyboardEvent(event.type, event))
     }
   }
