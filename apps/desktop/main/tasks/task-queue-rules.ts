@@ -91,8 +91,12 @@ export function hold(task: TaskItem): TaskItem {
  */
 export function holdBehindFailure(state: TaskQueueState, next?: TaskItem): TaskQueueState {
   if (state.status !== 'stopped') return state
-  const failedAt = Math.max(...state.items.map(({ finishedAt = 0 }) => finishedAt))
-  return next?.finishedAt === failedAt ? state : { ...state, items: state.items.map(hold) }
+  const failed = state.items.filter(({ status }) => status === 'aborted')
+  const isNewest = next?.finishedAt === Math.max(...failed.map(({ finishedAt = 0 }) => finishedAt))
+  // one that has failed in another terminal comes last
+  const first = state.items.find(({ status }) => status === 'queued')
+  if (next && isNewest && (!first || next.order < first.order)) return state
+  return { ...state, items: state.items.map(hold) }
 }
 
 /** Nothing when no task is held. What the user has paused by itself stays so. */

@@ -32,6 +32,21 @@ function moveOneIn({ queue, terminal }: ReturnType<typeof started>): void {
   queue.taskQueueMigrate('tsh_2', task!.id, T)
 }
 
+function retryMovedIn({ queue, id, terminal }: ReturnType<typeof started>): void {
+  terminal('tsh_2')
+  const [task] = queue.taskQueueAdd('tsh_2', { title: 'failed there' }).items
+  queue.taskQueueSkipCurrent('tsh_2')
+  queue.taskQueueMigrate('tsh_2', task!.id, T)
+  queue.taskQueueRetry(T, id('failed there'))
+}
+
+function retryAfterTyping({ queue, id, endRound }: ReturnType<typeof started>): void {
+  queue.taskQueueLogCliInstruction(T, 'log in')
+  vi.advanceTimersByTime(1000)
+  endRound(T)
+  queue.taskQueueRetry(T, id('b'))
+}
+
 describe('feeding', () => {
   test('runs the tasks one after the other and keeps what the agent said', async () => {
     const { queue, written, finish, list } = started('a', 'b')
@@ -600,8 +615,10 @@ describe('what the user does', () => {
       ['c:paused', 'd:executing'],
     ],
     ['one of another terminal', moveOneIn, ['c:paused', 'moved:executing']],
+    ['one that has failed in another terminal', retryMovedIn, ['c:paused', 'failed there:executing']],
     ['an older one', ({ queue, id }) => queue.taskQueueRetry(T, id('a')), ['a:executing', 'c:paused']],
     ['the failed one', ({ queue, id }) => queue.taskQueueRetry(T, id('b')), ['b:executing', 'c:queued']],
+    ['the failed one, helped by hand', retryAfterTyping, ['b:executing', 'c:queued']],
   ])('behind a failed task, %s runs alone, unless the others followed it anyway', async (_, start, expected) => {
     const stage = started('a', 'b', 'c', 'd')
     const { queue, id, list, terminal, looksFinished } = stage
