@@ -96,6 +96,7 @@ export async function collectArtifact(
   }
   const analysis = !found && !told && projectDir && written.length < 2 ? await analyze(tools, profile, buildTail) : {}
   found ??= analysis.found
+  const mustBuild = profile.artifactKind === 'dir' && profile.artifactPath !== '.'
   while (!found) {
     report.fail(KEY)
     const detail = [
@@ -104,19 +105,23 @@ export async function collectArtifact(
       written.length > 1
         ? `这次编译写出了几份，请选一份：${written.map(({ path }) => relative(projectDir, path)).join('、')}`
         : `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
-      '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
       profileSummary(profile),
       analysis.note,
-      profile.artifactKind === 'dir' && missingFolderText(profile),
-      '可直接给产物的路径，文件或目录都行：完整的，或从项目目录算起（填 . 就是整个项目目录）。以后都用它，也可以在「本地编译」卡片里改',
+      mustBuild
+        ? `这个项目要先编译，只上传编译写出的目录（如 ${profile.artifactPath}/）：在终端里编译好，再点「补充并重试」。想在发布时自动编译，请中止，在「本地编译」卡片里填好「编译操作」`
+        : '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
+      `可直接给产物的路径，文件或目录都行：完整的，或从项目目录算起（${mustBuild ? '填 . 会上传全部源代码，只适合在服务器上编译' : '填 . 就是整个项目目录'}）。以后都用它，也可以在「本地编译」卡片里改`,
     ]
     const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
+    const askedAt = Date.now()
     const answer = await run.askUser(question)
     if (answer.action === 'abort') throw new RunEnd(NO_ARTIFACT)
     const typed = answer.input?.trim() ?? ''
-    found = unlessHome(artifactAt(projectDir, typed))
+    // the user may have built it meanwhile
+    const [built, ...others] = typed || told ? [] : findWritten(projectDir, profile, askedAt)
+    found = unlessHome(built && others.length === 0 ? built : artifactAt(projectDir, typed || told))
     if (!found) continue
-    run.emit({ type: 'experience', stepId: KEY, index: -1, newCmd: typed })
+    if (typed) run.emit({ type: 'experience', stepId: KEY, index: -1, newCmd: typed })
     report.running(KEY)
     if (found.kind === 'dir') say('（按目录制品上传：整目录内容传到服务器）')
   }
@@ -158,11 +163,6 @@ export async function collectArtifact(
   }
   report.ok(KEY)
   return found
-}
-
-function missingFolderText({ label, artifactPath }: ProjectProfile): string {
-  const place = artifactPath && `（如 ${artifactPath === '.' ? '项目根目录' : `${artifactPath}/`}）`
-  return `识别为 ${label}：构建产物应是一个静态目录${place ?? ''}——构建没产出目录时，改构建命令再重试。`
 }
 
 async function analyze(

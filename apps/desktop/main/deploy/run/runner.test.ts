@@ -545,6 +545,27 @@ test('what a small service uploads is asked once, and known from then on', async
   ])
 })
 
+test('a project that has to be built is built while the question waits, and not offered as it is', async () => {
+  write({
+    'project/package.json': '{"scripts":{"build":"vite build"},"devDependencies":{"vite":"5"}}',
+    'project/index.html': '<script type="module" src="/src/main.ts"></script>',
+  })
+  answer = () => {
+    write({ 'project/dist/index.html': 'built' })
+    // files may be dated by a slower clock
+    utimesSync(join(root, 'project/dist/index.html'), new Date(), new Date(Date.now() + 1000))
+    return { action: 'retry' }
+  }
+  const target = { source: 'local', localArtifactDir: join(root, 'project'), uploadPath: join(root, 'www') }
+  expect(await runner().deployExecute(order({ ...target, steps: [card('up', 'upload', [])] }))).toMatchObject({
+    ok: true,
+  })
+  const details = events.flatMap((event) => (event.type === 'question' ? [event.detail] : []))
+  expect(details).toEqual([expect.stringMatching(/要先编译.*dist\//)])
+  expect(details[0]).not.toContain('含 index.html 的目录：')
+  expect(filesIn('www')).toEqual({ 'index.html': 'built' })
+})
+
 test('keys that go along into the folder of a site are named', async () => {
   write({
     'site/index.html': 'x',
