@@ -127,6 +127,23 @@ test.concurrent.for([
   },
 )
 
+test.concurrent.for(['bash', 'dash'] as const)(
+  '%s: nobody is asked about a lost command when no login can go on behind it',
+  async (kind, context) => {
+    const { stage, session, end } = await scene(kind, context)
+    const { output: store } = await session.sshExec('echo "$pl_dir"')
+    const onLine = (text: string) => {
+      if (text !== 'begun') return
+      rmSync(store, { recursive: true })
+      stage.host.line.cut()
+    }
+    expect(await session.sshExec('~/work', { onLine })).toMatchObject({ ok: false })
+    expect(stage.run.signal.reason).toMatch(/服务器没有留下原来会话的状态.*~\/work/)
+    expect(stage.questions()).toEqual([])
+    await end()
+  },
+)
+
 test.concurrent.for([
   ['zsh', 'APP=uploads; ~/work', '当时在执行「APP=uploads; ~/work」'],
   ['dash', 'go() { cd site; }', '「go() { cd site; }」定义的函数'],

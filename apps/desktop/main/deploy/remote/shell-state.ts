@@ -18,6 +18,8 @@ import type { SshSession } from './ssh.ts'
 import { lastLines } from './text.ts'
 import type { OtherRun } from './transport.ts'
 
+const NOTHING_KEPT = '服务器没有留下原来会话的状态（可能重启过，或磁盘满了）'
+
 /** Slow servers take their time, and a dead line ends by itself. */
 const LIMIT_MS = 5 * 60_000
 
@@ -98,14 +100,15 @@ export class ShellState {
   }
 
   /**
-   * From another login: sees the command to its end that was open when the connection was lost, and answers its exit status.
-   * Nothing: the server doesn't know, or not in time.
+   * From another login: sees the command to its end that was open when the connection was lost, and answers its exit status,
+   * or why no login can go on behind it. Nothing: the server doesn't know, or not in time.
    */
-  async awaitEnd(session: SshSession, limitMs: number): Promise<number | undefined> {
+  async awaitEnd(session: SshSession, limitMs: number): Promise<number | string | undefined> {
     const [login] = this.#levels
     if (!login) return undefined
     await ask(session, endLine(login))
-    const { output } = await session.run(awaitEnd(login), limitMs)
+    const { state, output } = await session.run(awaitEnd(login), limitMs)
+    if (state === 'free' && output === '') return NOTHING_KEPT
     const [, serial, status] = /^pl_at=(\d+) pl_was=(\d+)/.exec(output) ?? []
     return login.serial && Number(serial) > login.serial ? Number(status) : undefined
   }
@@ -200,7 +203,7 @@ export class ShellState {
       // the last command has ended, and the connection was lost before the server could say so
       const isNews = isLast && serial > old.serial
       if (!old.serial || (serial !== old.serial && !isNews)) {
-        return '服务器没有留下原来会话的状态（可能重启过，或磁盘满了）'
+        return NOTHING_KEPT
       }
       if (!isInFolder) return `进不了原来的目录 ${old.folder}`
       if (isNews) this.#open = undefined

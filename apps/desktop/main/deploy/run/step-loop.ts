@@ -354,10 +354,14 @@ export class StepLoop {
     }
     const advice = verdict?.fixedCmd ? `\nAI 建议命令（已填在下面的框里，看清楚再发送）：${verdict.fixedCmd}` : ''
     const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
+    // a lost connection says nothing of the command
+    const hint = isRunning
+      ? ''
+      : '\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）'
     return {
       state: 'asks',
       text: `步骤「${step.name}」的命令失败或超时`,
-      detail: `$ ${command}\n${diagnosis}${endOfCommand(result)}\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）${this.wayBack}`,
+      detail: `$ ${command}\n${diagnosis}${endOfCommand(result)}${hint}${this.wayBack}`,
       ...(verdict?.fixedCmd && { draft: verdict.fixedCmd }),
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
