@@ -204,7 +204,7 @@ describe('feeding', () => {
   })
 
   test('says soon that an agent has ended which never got as far as its input box', async () => {
-    const { queue, terminal, list } = started()
+    const { queue, terminal, written, id, list } = started()
     terminal(T, { agent: 'unknown', foreground: 'zsh', output: '➜ shop claude' })
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
     await vi.advanceTimersByTimeAsync(20_000)
@@ -213,6 +213,12 @@ describe('feeding', () => {
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     expect(queue.taskQueueGet(T).items[0]?.result).toMatch(/^CLI 已经退出/)
+    terminal(T, { agent: 'idle', foreground: 'claude', output: '' })
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueRetry(T, id('a'))
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:executing', 'b:queued'])
+    expect(written[0]).not.toContain('【继续上次执行】')
   })
 
   test('waits for an agent that is seen to load, however long that takes', async () => {

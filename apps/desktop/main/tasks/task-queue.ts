@@ -221,7 +221,8 @@ export class TaskQueue {
       resultDetail: undefined,
       interruptedAt: undefined,
       anchorStale: undefined,
-      resumedAt: Date.now(),
+      // one that its agent never got has nothing to go on with
+      resumedAt: task.startedAt && Date.now(),
     })
   }
 
