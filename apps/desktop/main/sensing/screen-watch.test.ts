@@ -309,9 +309,11 @@ describe('the state', () => {
     print(`\x1b[2J\x1b[H>_ OpenAI Codex\r\n\r\n${RULE}\r\n› Ask Codex to do anything\r\n${RULE}\r\n  ? for shortcuts`)
     await wait(300)
     expect(events).toEqual([])
+    expect(watcher.isAgentLoading('a')).toBe(true)
     print(`\x1b[3G\x1b[Kgpt-5 default · ~/shop\r\n  ← for agents · ? for shortcuts`)
     await wait(2)
     expect(events).toEqual(['idle'])
+    expect(watcher.isAgentLoading('a')).toBe(false)
   })
 
   test('believes the screen of an agent that forgets to say it has finished', async () => {

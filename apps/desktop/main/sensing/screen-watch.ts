@@ -279,7 +279,8 @@ export class ScreenWatcher implements Sensing {
   }
 
   isAgentLoading(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.isLoading ?? false
+    const agent = this.#idle(sessionId)?.agent
+    return agent !== undefined && (agent.isLoading || agent.isStarting)
   }
 
   hasUnsentInput(sessionId: string): boolean {
