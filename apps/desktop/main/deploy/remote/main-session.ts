@@ -209,7 +209,7 @@ export class DeployMainSession implements MainSession {
       if (status === undefined && session && !session.isGone) return undefined
       if (status === undefined) continue
       if (typeof status === 'string') {
-        this.#run.stop(`连接断过，接不回原来的位置（${status}）。当时在执行「${command}」，它可能还在服务器上继续`)
+        this.#run.stop(`连接断过，接不回原来的位置（${status}）`)
         break
       }
       onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)

@@ -138,7 +138,7 @@ test.concurrent.for(['bash', 'dash'] as const)(
       stage.host.line.cut()
     }
     expect(await session.sshExec('~/work', { onLine })).toMatchObject({ ok: false })
-    expect(stage.run.signal.reason).toMatch(/服务器没有留下原来会话的状态.*~\/work/)
+    expect(stage.run.signal.reason).toContain('服务器没有留下原来会话的状态')
     expect(stage.questions()).toEqual([])
     await end()
   },
