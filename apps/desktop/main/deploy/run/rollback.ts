@@ -185,7 +185,7 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
     const failed = results.find((result) => !result.ok || !/^(?:kept)?$/.test(result.output.trim()))
     if (!failed) return isThere ? 'made' : 'none'
     report.fail('restore')
-    const detail = `${endOfCommand(failed)}\n点「补充并重试」再存一次；跳过就直接覆盖，现在的内容找不回来`
+    const detail = `${endOfCommand(failed)}\n点「补充并重试」再存一次；跳过就直接还原，现在的内容找不回来（只是没传完的新版本就不要紧）`
     const answer = await run.askUser({ text: '没能保存将被覆盖的文件', detail, canSkip: true, reply: 'choice' })
     endIfStopped(tools)
     if (answer.action === 'abort') return 'aborted'
