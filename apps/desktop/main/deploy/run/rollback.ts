@@ -230,6 +230,8 @@ async function restoreBackups(
       const hasErrors = COPY_ERROR_RE.test(result.output) || CMD_ERR_RE.test(result.output)
       if (result.ok && !hasErrors) {
         restored += 1
+        const { path = '' } = copyIn(restore) ?? {}
+        if (command === restoreByMoving(restore)) report.removed.push(path.slice(path.indexOf('/') + 1))
         break
       }
       report.fail('restore')

@@ -636,3 +636,13 @@ test('a rollback asks when something does not come back, and needs something to 
   expect(error).toMatch(/^这一版没有可以还原的备份/)
   expect(openSessions).toBe(0)
 })
+
+test('a copy that was moved back, since the disk is full, is told to be gone', async () => {
+  write({ 'home/old/site-1/page': 'old', 'home/live/page': 'new' })
+  const version = { id: 'v1', restores: ['cp -af ~/old/site-1/. ~/live/'] }
+  const output = 'cp: error writing: No space left on device'
+  results['cd ~ && cp -af ~/old/site-1/. ~/live/'] = { ok: false, output }
+  answer = ({ draft = '' }) => ({ action: 'retry', input: draft })
+  expect(await runner().deployRollback(order({}), version)).toMatchObject({ ok: true, removed: ['old/site-1'] })
+  expect(filesIn('home/live')).toEqual({ page: 'old' })
+})
