@@ -295,6 +295,20 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(await stage.app.notifications().then((all) => all.filter(({ title }) => title.includes('权限'))), [])
   },
 
+  /** Its box looks different while it asks for nothing, and Ctrl+Y turns that on and off at any moment. */
+  async yolo(stage) {
+    if (stage.kind !== 'gemini') return
+    const terminal = await stage.open('known', 'gemini --yolo')
+    await terminal.add('任务一 [slow 3]', '任务二 [slow 3]', '任务三')
+    // behind a text that has no Enter yet, and while its agent works
+    for (const keys of [1, 4]) {
+      await waitFor(() => stage.writtenKeys().length >= keys, 'the next key', A_LONG_START_MS)
+      await terminal.press('\x19')
+    }
+    await terminal.reach('任务一 [slow 3]: done', '任务二 [slow 3]: done', '任务三: done')
+    arrivedOnce(stage, '任务一', '任务二', '任务三')
+  },
+
   /** What the user opens in the middle of a task holds back the next one only. */
   async panel(stage) {
     const terminal = await stage.open()
