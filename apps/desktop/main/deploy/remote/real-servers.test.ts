@@ -185,8 +185,11 @@ test.concurrent.for(
       const found = log ? readFileSync(log, 'utf8') : ''
       // where the server can't tell, the user is asked before anything else runs
       expect({ cutAt, command, found }).toEqual({ cutAt, command, found: ok ? expected[place] : expect.any(String) })
-      if (!ok) expect([place, found]).toEqual([cutAt, expect.stringMatching(/^(?:a site\n)?$/)])
-      if (!ok) break
+      if (ok) continue
+      // a quick command has ended before the cut, which then hits the next one
+      expect(place).toBeGreaterThanOrEqual(cutAt)
+      expect(found).toMatch(/^(?:a site\n)?$/)
+      break
     }
     await end()
   },
