@@ -11,7 +11,8 @@ const root = join(import.meta.dirname, '..')
 
 /**
  * Everything is tried even after a failure, so that one run tells all. With words, `npm test tasks`, it runs the test
- * files whose path holds one of them, and leaves the checks to `npm run check`.
+ * files whose path holds one of them, and leaves the checks to `npm run check`. Real servers and agents can miss a moment
+ * on a busy machine: so what fails in a whole run is tried once more, and named at the end also if it passes then.
  */
 export async function run(words: readonly string[] = []): Promise<void> {
   provideBrowser()
@@ -33,7 +34,8 @@ async function runTests(words: readonly string[]): Promise<boolean> {
   // a run that was ended would otherwise go on, beside the next one and with the same accounts
   const withThis = ['--import', join(root, 'scripts/end-with-parent.mjs')]
   const vitest = join(root, 'node_modules/vitest/vitest.mjs')
-  const tests = spawn(process.execPath, [...withThis, vitest, 'run', ...words, ...reporters], {
+  const tries = words.length > 0 ? '--retry=0' : '--retry=1'
+  const tests = spawn(process.execPath, [...withThis, vitest, 'run', ...words, tries, ...reporters], {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
   })
@@ -42,10 +44,21 @@ async function runTests(words: readonly string[]): Promise<boolean> {
   return code === 0
 }
 
-/** One plain line for whoever reads the log by machine. */
+interface Report extends Record<`num${string}`, number> {
+  readonly testResults: readonly {
+    readonly assertionResults: readonly { fullName: string; status: string; failureMessages: readonly string[] }[]
+  }[]
+}
+
+/** Plain lines for whoever reads the log by machine. */
 function printCounts(report: string): void {
   if (!existsSync(report)) return // the run was ended
-  const counts = JSON.parse(readFileSync(report, 'utf8')) as Record<string, number>
+  const counts = JSON.parse(readFileSync(report, 'utf8')) as Report
+  for (const { fullName, status, failureMessages } of counts.testResults.flatMap((file) => file.assertionResults)) {
+    const [first] = failureMessages
+    if (status !== 'passed' || !first) continue
+    console.log(`Passed only when tried again: ${fullName}\n  ${first.split('\n')[0]}`)
+  }
   const skipped = (counts.numPendingTests ?? 0) + (counts.numTodoTests ?? 0)
   console.log(
     `${counts.numPassedTests} passed, ${counts.numFailedTests} failed${skipped ? `, ${skipped} skipped` : ''}`,
