@@ -117,6 +117,24 @@ describe('the link to cloud and phone', () => {
     )
   })
 
+  test('a key in a start command stays on this computer, and the phone opens the terminal all the same', async () => {
+    const command = 'API_KEY=sk-1 sh -c \'echo "key:$API_KEY"; cat\''
+    const preset = { id: 'k', name: 'k', type: 'cli', cwd: app.home, cliCmd: command } as const
+    const groups = [{ id: 'g', name: 'g', sessions: [preset] }]
+    await main.evaluate((saved) => window.kelvaron.presetReplace(saved), groups)
+    const list = await phone.ask<{ groups: { sessions: { cliCmd: string }[] }[] }>('preset:list')
+    const told = list.groups[0]!.sessions[0]!.cliCmd
+    const wanted = { cwd: app.home, kind: 'cli', meta: { cmd: told }, initialCommand: told }
+    expect(await phone.ask('term:create', wanted)).toMatchObject({ ok: false, error: expect.stringContaining('密钥') })
+    const { sessionId } = await phone.ask<{ sessionId: string }>('term:create', { ...wanted, presetId: 'k' })
+    await waitFor(() => phone.output(sessionId).includes('key:sk-1'), 'the key in the terminal')
+    const lists = await Promise.all(['term:list', 'preset:list', 'project:list'].map((method) => phone.ask(method)))
+    expect(JSON.stringify(lists)).toContain('API_KEY=***')
+    expect(JSON.stringify(lists)).not.toContain('sk-1')
+    await phone.ask('term:kill', { sessionId })
+    await main.evaluate(() => window.kelvaron.presetReplace([]))
+  })
+
   test('the phone gives an agent tasks and follows them; a command never joins what stands in the input box', async () => {
     const { sessions } = await phone.ask<{ sessions: { sessionId: string }[] }>('term:list')
     const sessionId = sessions.at(-1)!.sessionId

@@ -39,11 +39,26 @@ export function agentRowOf(command: string): KnownAgent | undefined {
 }
 
 const KEY_IN_COMMAND =
-  /(\b\w*(?:KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH)\w*=|--[\w-]*(?:key|secret|token|password)[= ])("[^"]*"|'[^']*'|[^\s;&|]+)/gi
+  /(\b\w*(?:KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH)\w*(?:=|["']:\s*)|--[\w-]*(?:key|secret|token|password)[= ])("[^"]*"|'[^']*'|[^\s;&|]+)/gi
+/** Whatever stands before it. */
+const KEY_BY_ITS_LOOK = /\bsk-[\w-]{8,}|(?<=:\/\/)[^\s/@"']+(?=@)/g
 
 /** A start command as others may see it: some users write a key before it. */
 export function commandWithoutKeys(command: string): string {
-  return command.replace(KEY_IN_COMMAND, '$1***')
+  return command.replace(KEY_IN_COMMAND, '$1***').replace(KEY_BY_ITS_LOOK, '***')
+}
+
+/**
+ * A command that comes back from others, with the keys of `own` where it is the same one. They go into no changed command:
+ * it may name another address.
+ */
+export function commandWithOwnKeys(command: string, own: string | null | undefined): string {
+  return own && commandWithoutKeys(own) === command ? own : command
+}
+
+/** Why a command that came back without its keys can't start anything; nothing where it can. */
+export function missingKeyText(command: string): string | undefined {
+  return command.includes('***') ? '启动命令里的密钥只留在原来的电脑上，请在这里重新填写命令' : undefined
 }
 
 /** Only for agents whose model provider can be switched. */

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import {
+  commandWithoutKeys,
   cutMiddle,
   nameInPath,
   type Outcome,
@@ -194,7 +195,7 @@ function sharedEntry(terminal: TerminalSessionInfo | EndedTerminal): object {
   const { sessionId, cwd, kind, meta, createdAt } = terminal
   return {
     ...{ sessionId, cwd, kind, createdAt, label: labelOf(terminal) },
-    cliCmd: meta?.cmd || undefined,
+    cliCmd: meta?.cmd ? commandWithoutKeys(meta.cmd) : undefined,
     group: terminal.group || undefined,
     projectId: terminal.projectId || undefined,
     taskSummary: terminal.lastTaskSummary || undefined,

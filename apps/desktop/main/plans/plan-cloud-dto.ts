@@ -1,5 +1,7 @@
 import {
   amount,
+  commandWithOwnKeys,
+  commandWithoutKeys,
   cutText,
   listOf,
   maybe,
@@ -35,7 +37,18 @@ export function toCloudDto(plan: ScheduledPlan, owner: string): PlanCloudDto {
     activeRun: _progress,
     ...sent
   } = plan
-  return { ...sent, deviceId: plan.deviceId ?? owner }
+  const { cli } = plan
+  return {
+    ...sent,
+    ...(cli && { cli: { cmd: commandWithoutKeys(cli.cmd), label: commandWithoutKeys(cli.label) } }),
+    deviceId: plan.deviceId ?? owner,
+  }
+}
+
+/** The cloud's plan with the keys that its command has here. */
+export function withOwnKeys(plan: ScheduledPlan, local: ScheduledPlan | undefined): ScheduledPlan {
+  const { cli } = plan
+  return cli ? { ...plan, cli: { ...cli, cmd: commandWithOwnKeys(cli.cmd, local?.cli?.cmd) } } : plan
 }
 
 /** Nothing for what is no plan. `local` is the same plan here, which keeps its tasks when none can be read. */

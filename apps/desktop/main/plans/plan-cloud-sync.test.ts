@@ -339,6 +339,26 @@ test('the phone changes a plan: the newer content stays, a run goes on, and what
   expect(plans.scheduledPlanList()).toEqual([])
 })
 
+test("a key in a plan's command stays here, also the one that an earlier version has sent; the plan keeps it", async () => {
+  const { plans, sync } = desktop('a')
+  const cmd = 'API_KEY=sk-1 claude'
+  const made = plans.scheduledPlanCreate({ ...nightly, cli: { cmd } })
+  await sync.planCloudPullAndMerge()
+  const told = { cmd: 'API_KEY=*** claude', label: 'API_KEY=*** claude' }
+  expect(await inCloud()).toMatchObject([{ cli: told }])
+
+  await ask('PATCH', `/${made.id}`, { ...(await inCloud())[0], cli: made.cli })
+  await sync.planCloudPullAndMerge()
+  await vi.waitFor(async () => expect(await inCloud()).toMatchObject([{ cli: told }]))
+
+  const change = (name: string, command: string, updatedAt: number) =>
+    sync.scheduledPlanMergeRemote({ ...made, deviceId: 'a', name, cli: { cmd: command }, updatedAt })
+  change('by phone', told.cmd, made.updatedAt + 1)
+  expect(plans.get(made.id)).toMatchObject({ name: 'by phone', cli: { cmd } })
+  change('elsewhere', `BASE_URL=http://else.where ${told.cmd}`, made.updatedAt + 2)
+  expect(JSON.stringify(plans.get(made.id))).not.toContain('sk-1')
+})
+
 test('a plan deleted right after it was made does not come back', async () => {
   const here = desktop('a')
   const plan = here.plans.scheduledPlanCreate(nightly)

@@ -1,8 +1,8 @@
-import { filledText, openRecord, type PlanRun, read, type ScheduledPlan } from '@kelvaron/shared'
+import { commandWithoutKeys, filledText, openRecord, type PlanRun, read, type ScheduledPlan } from '@kelvaron/shared'
 import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import { logOf } from '../kit/log.ts'
 import type { ConversationApi } from './conversation-api.ts'
-import { fromCloudDto, toCloudDto } from './plan-cloud-dto.ts'
+import { fromCloudDto, toCloudDto, withOwnKeys } from './plan-cloud-dto.ts'
 import { nextTimeOf, withTasks } from './plan-rules.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
 
@@ -166,8 +166,9 @@ export class PlanCloudSync {
   #take(sent: unknown, way: 'push' | 'pull'): boolean {
     const id = read(identified, sent)?.id ?? ''
     const local = this.#plans.get(id)
-    const remote = fromCloudDto(sent, Date.now(), local)
-    if (!remote) return false
+    const told = fromCloudDto(sent, Date.now(), local)
+    if (!told) return false
+    const remote = withOwnKeys(told, local)
     if (this.#isOthers(id)) return true
     if (remote.deviceId && remote.deviceId !== this.#owner) {
       // before the cloud has named this computer, the plan may be its own
@@ -189,7 +190,9 @@ export class PlanCloudSync {
     if (this.#claim(id) || way === 'push') return true
     const plan = this.#plans.get(id)
     const isNewerHere = plan && (plan.updatedAt > remote.updatedAt || isLater(plan.lastRun, remote.lastRun))
-    if (isNewerHere) void this.schedulePlanUpsert(plan, false)
+    // earlier versions sent it along
+    const hasKeyThere = told.cli && commandWithoutKeys(told.cli.cmd) !== told.cli.cmd
+    if (plan && (isNewerHere || hasKeyThere)) void this.schedulePlanUpsert(plan, false)
     return true
   }
 

@@ -1,4 +1,4 @@
-import type { PhoneHandlers } from '@kelvaron/shared'
+import { commandWithoutKeys, type PhoneHandlers } from '@kelvaron/shared'
 import type { Handlers } from '../host/handlers.ts'
 import type { TermPresetStore } from '../terminals/term-preset-store.ts'
 import type { ProjectStore } from './project-store.ts'
@@ -11,8 +11,25 @@ interface ProjectLists {
 
 export function phoneProjectHandlers({ projects, presets }: ProjectLists): PhoneHandlers<'projects'> {
   return {
-    'preset:list': () => ({ groups: presets.termPresetGroupsGet(), serverTime: new Date().toISOString() }),
-    'project:list': () => ({ projects: projects.projectList(), serverTime: new Date().toISOString() }),
+    'preset:list': () => ({
+      groups: presets.termPresetGroupsGet().map(({ sessions, ...group }) => ({
+        ...group,
+        sessions: sessions?.map((preset) => ({
+          ...preset,
+          command: preset.command && commandWithoutKeys(preset.command),
+          cliCmd: preset.cliCmd && commandWithoutKeys(preset.cliCmd),
+        })),
+      })),
+      serverTime: new Date().toISOString(),
+    }),
+    'project:list': () => ({
+      projects: projects.projectList().map((project) => ({
+        ...project,
+        defaultCli: commandWithoutKeys(project.defaultCli),
+        presets: project.presets.map((preset) => ({ ...preset, cliCmd: commandWithoutKeys(preset.cliCmd) })),
+      })),
+      serverTime: new Date().toISOString(),
+    }),
   }
 }
 

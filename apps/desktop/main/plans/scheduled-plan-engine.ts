@@ -1,6 +1,8 @@
 import {
+  commandWithoutKeys,
   followClock,
   messageOf,
+  missingKeyText,
   type Outcome,
   type PlanProgress,
   type PlanRun,
@@ -286,6 +288,8 @@ export class ScheduledPlanEngine {
     if (!plan) return undefined
     if (plan.kind === 'chat') throw new Error('会话任务（chat）类型已随对话功能下线，请改成终端任务')
     if (!plan.cli || !isComplete(plan)) throw new Error(INCOMPLETE)
+    const fault = missingKeyText(plan.cli.cmd)
+    if (fault) throw new Error(fault)
     return { ...plan, cli: plan.cli }
   }
 
@@ -440,7 +444,7 @@ export class ScheduledPlanEngine {
 }
 
 function labelOf({ cli }: RunnablePlan): string {
-  return cli.label || cli.cmd
+  return commandWithoutKeys(cli.label || cli.cmd)
 }
 
 function nothingDone({ tasks }: ScheduledPlan, summary: string): PlanRunEnd {

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import {
+  commandWithOwnKeys,
   messageOf,
+  missingKeyText,
   type Outcome,
   type PublicTerminalMeta,
   type TerminalSpawnAnswer,
@@ -66,12 +68,11 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
     })
   }
 
-  const spawn = async (
-    folder: string,
-    request: TerminalSpawnOptions,
-    from: HostWindow,
-  ): Promise<TerminalSpawnAnswer> => {
+  const spawn = async (folder: string, sent: TerminalSpawnOptions, from: HostWindow): Promise<TerminalSpawnAnswer> => {
     if (!isAlive(from)) return { sessionId: '', cwd: '', error: 'No window' }
+    const request = withOwnKeys(sent, deps.presets)
+    const fault = missingKeyText(request.initialCommand ?? '')
+    if (fault) return { sessionId: '', cwd: '', error: fault }
     const cwd = typedFolder(folder)
     if (cwd && !isFolder(cwd)) return { sessionId: '', cwd: '', error: `目录不存在：${cwd}` }
     try {
@@ -163,6 +164,22 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
       terminals.syncTermPresetBinds(binds)
       queue.taskQueueApplyPresetBinds(binds)
     },
+  }
+}
+
+/** The phone knows a saved terminal's command without its keys. */
+function withOwnKeys(
+  request: TerminalSpawnOptions,
+  presets: Pick<TermPresetStore, 'findPreset'>,
+): TerminalSpawnOptions {
+  const { presetId, meta, initialCommand } = request
+  const preset = presetId ? presets.findPreset(presetId) : undefined
+  if (!preset) return request
+  const own = preset.type === 'cli' ? preset.cliCmd : preset.command
+  return {
+    ...request,
+    meta: meta?.cmd ? { ...meta, cmd: commandWithOwnKeys(meta.cmd, own) } : meta,
+    initialCommand: initialCommand && commandWithOwnKeys(initialCommand, own),
   }
 }
 

@@ -48,4 +48,9 @@ test.each([
   [`A_TOKEN='sk 1' API_KEY=sk-2 claude`, 'A_TOKEN=*** API_KEY=*** claude'],
   ['export API_KEY=sk-2; agent --api-key sk-3 --keyboard de', 'export API_KEY=***; agent --api-key *** --keyboard de'],
   ['$env:API_KEY="sk-1"; claude', '$env:API_KEY=***; claude'],
+  [`claude --settings '{"env":{"A_TOKEN":"1"}}'`, `claude --settings '{"env":{"A_TOKEN":***}}'`],
+  [
+    'X_HEADERS="x: sk-12345678" HTTPS_PROXY=http://me:pw@proxy:1 claude',
+    'X_HEADERS="x: ***" HTTPS_PROXY=http://***@proxy:1 claude',
+  ],
 ])('%s is told to others as %s', (command, told) => expect(commandWithoutKeys(command)).toBe(told))

@@ -1,4 +1,5 @@
 import {
+  commandWithoutKeys,
   cutText,
   DEFAULT_IDLE_TIMEOUT_MS,
   makeId,
@@ -217,7 +218,7 @@ export function defaultLabel(request: { label?: string; meta?: TerminalMeta }, c
   if (label) return label
   const { host, user, cmd } = request.meta ?? {}
   if (host) return user ? `${user}@${host}` : host
-  return cmd || cwd.split(/[/\\]/).findLast((segment) => segment !== '') || cwd
+  return commandWithoutKeys(cmd ?? '') || cwd.split(/[/\\]/).findLast((segment) => segment !== '') || cwd
 }
 
 export function normalIdleTimeout(timeoutMs = DEFAULT_IDLE_TIMEOUT_MS): number {

@@ -1,4 +1,4 @@
-import { AGENTS, DEFAULT_AGENT_COMMAND } from '@kelvaron/shared'
+import { AGENTS, agentIn, commandWithoutKeys, DEFAULT_AGENT_COMMAND } from '@kelvaron/shared'
 
 /** What a plan can start: it has several tasks to give. */
 export const CLI_LAUNCH_OPTIONS = AGENTS.map(({ key, label, commands }) => ({
@@ -17,7 +17,7 @@ export function launchOptionOf(command: string) {
 }
 
 export function cliLabelOf(command: string): string {
-  return optionOf(command)?.label ?? (command.trim().split(' ')[0] || 'CLI')
+  return agentIn(command)?.label ?? (commandWithoutKeys(command).trim().split(' ')[0] || 'CLI')
 }
 
 export function cliSpecOf(command: string): { readonly cmd: string; readonly label: string } {
