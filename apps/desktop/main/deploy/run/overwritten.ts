@@ -22,32 +22,41 @@ export interface Overwriting {
   }
 }
 
-/** Saves what else the upload will overwrite, or asks. False: the user has given up. `unsaved` tells him why there is no copy. */
+const WHY_UNSAVED: Record<Overwriting['copy'], string> = {
+  made: '从备份命令看不出备份了什么',
+  none: '这次发布不做备份',
+  'found nothing': '这次没有备份到任何内容（「云端备份」选的是不是别的目录？）',
+}
+
+/**
+ * Saves what else the upload will overwrite, or asks. False: the user has given up. `isCorrected`: the path was typed after
+ * a failure, and nobody has thought of a backup there.
+ */
 export async function readyToOverwrite(
   tools: RunTools,
   { key, artifact, copy, backup }: Overwriting,
   remotePath: string,
-  unsaved: string,
-  mustAsk: boolean,
+  isCorrected: boolean,
 ): Promise<boolean> {
   const { run, report } = tools
   for (;;) {
     const restores = backup?.restores ?? []
     // what lies in an archive only its user knows
-    if (copy === 'made' && restores.length === 0) return true
+    if (copy === 'made' && restores.length === 0 && !isCorrected) return true
     const bare = await findBare(tools, restores, artifact, remotePath)
     const { names } = bare
     if (names.length === 0) return true
-    const restore = await saveBare(tools, restores, bare)
+    const restore = await saveBare(tools, restores, bare, isCorrected)
     if (restore) {
       await backup?.addRestore(restore)
       const named = `${names.slice(0, 3).join('、')}${names.length > 3 ? ' 等' : ''}`
       report.line(key, `（上传还会覆盖 ${named}：也备份好了）`)
       return true
     }
-    if (mustAsk || restore === '') {
+    if (restore === '' || isCorrected || copy === 'found nothing') {
       report.fail(key)
-      const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${unsaved}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
+      const why = restore === '' ? '它们没能备份（磁盘可能满了，或连接断过）' : WHY_UNSAVED[copy]
+      const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${why}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`
       const question = { text: '要覆盖的文件没有备份', detail, canSkip: true, reply: 'choice' } as const
       const { action } = await run.askUser(question)
       if (action === 'abort') return false
@@ -101,25 +110,26 @@ async function findBare(
 }
 
 /**
- * Adds them to a copy that was made of single files, or the way back would bring a mixture. Answers how they come back:
- * empty where it has failed, and nothing where there is no such copy.
+ * Adds them to a copy that was made of single files, or the way back would bring a mixture; after a correction to whichever
+ * copy there is. Answers how they come back: empty where it has failed, and nothing where there is no such copy.
  */
 async function saveBare(
   { run, report, server, transport }: RunTools,
   restores: readonly string[],
   { folder, names }: Bare,
+  isCorrected: boolean,
 ): Promise<string | undefined> {
-  const single = restores.map((restore) => pathsIn(restore)).find((paths) => paths?.isSingle)
-  if (!single) return undefined
+  const made = restores.map(pathsIn).find((paths) => paths && (paths.isSingle || isCorrected))
+  if (!made) return undefined
   if (!folder) return ''
-  const { copy } = single
+  const copy = made.copy.replace(/\/[*.]$/, '')
   const stamp = report.stamp.slice(1)
   const beside = copy.endsWith('/') ? copy : `"$(dirname ${copy})"/`
   // a folder of this run goes as a whole when it is cleaned up
   const isOwn = copy.slice(0, copy.lastIndexOf('/') + 1).includes(stamp)
   const own = `${beside}replaced${isOwn ? '' : `-${stamp}`}-${restores.length}`
   const save = [
-    `p=$(cd ~; ${single.folder}mkdir -p ${own} && cd ${own} && pwd) && cd ${shq(folder)}`,
+    `p=$(cd ~; ${made.folder}mkdir -p ${own} && cd ${own} && pwd) && cd ${shq(folder)}`,
     `{ cp -a ${names.map((name) => shq(`./${name}`)).join(' ')} "$p/" && echo "$p" || rm -rf "$p"; }`,
   ]
   const { ok, output } = await transport.sshOnce(run, server, save.join(' && '), { limitMs: COPY_MS })

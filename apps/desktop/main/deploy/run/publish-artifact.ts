@@ -205,7 +205,7 @@ export interface Upload extends Overwriting {
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
 export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<boolean> {
-  const { key, artifact, destination, copy, backup } = upload
+  const { key, artifact, destination, backup } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
   const ask = (text: string, detail: string, { canSkip = false, takesPath = true } = {}) => {
@@ -225,11 +225,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
-  const unsaved =
-    copy === 'made'
-      ? '它们没能备份（磁盘可能满了，或连接断过）'
-      : '这次没有备份到任何内容（「云端备份」选的是不是别的目录？）'
-  if (!(await readyToOverwrite(tools, upload, remotePath, unsaved, copy === 'found nothing'))) return false
+  if (!(await readyToOverwrite(tools, upload, remotePath, false))) return false
   let mayRepeat = true
   const refusedFiles = new Set<string>()
   for (;;) {
@@ -298,8 +294,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     if (/^[/~]/.test(corrected) && corrected !== remotePath) {
       remotePath = corrected
       say(`（改用上传目标 ${remotePath}）`)
-      // nobody has said yet what that would cost
-      if (!(await readyToOverwrite(tools, upload, remotePath, '这次备份的是别的目录', true))) return false
+      if (!(await readyToOverwrite(tools, upload, remotePath, true))) return false
     }
   }
 }

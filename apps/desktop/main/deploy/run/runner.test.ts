@@ -350,16 +350,25 @@ test('only a clear yes lets an upload over files that have no copy', async () =>
   expect(filesIn('www')).toEqual({ 'index.html': 'old' })
 })
 
-test('an upload that is led to another folder overwrites nothing there unasked', async () => {
-  write({ 'project/index.html': 'new', 'www/index.html': 'old', 'other/index.html': 'of others' })
-  vi.spyOn(transport, 'runScp').mockResolvedValueOnce({ ok: false, error: 'Permission denied' })
-  answer = ({ text }) => (text === '上传失败' ? { action: 'retry', input: join(root, 'other') } : { action: 'abort' })
-  const upload = card('b', 'upload', [], { uploadPath: join(root, 'www') })
-  const steps = [card('a', 'backup', [`cp -a ${root}/www/. ${root}/bak/`]), upload]
-  await runner().deployExecute(order({ source: 'local', localArtifactDir: join(root, 'project'), steps }))
-  expect(questions()).toEqual(['上传失败', '要覆盖的文件没有备份'])
-  expect(filesIn('other')).toEqual({ 'index.html': 'of others' })
-})
+test.each([
+  ['cp -a', [], 'new'],
+  ['tar cf www.tar', ['要覆盖的文件没有备份'], 'of others'],
+])(
+  'an upload that is led to another folder saves first what it overwrites there, or asks: %s',
+  async (save, asked, text) => {
+    write({ 'project/index.html': 'new', 'www/index.html': 'old', 'other/index.html': 'of others' })
+    vi.spyOn(transport, 'runScp').mockResolvedValueOnce({ ok: false, error: 'Permission denied' })
+    answer = ({ text }) => (text === '上传失败' ? { action: 'retry', input: join(root, 'other') } : { action: 'abort' })
+    const backup = card('a', 'backup', [`${save} ${root}/www/. ${root}/bak/`])
+    const steps = [backup, card('b', 'upload', [], { uploadPath: join(root, 'www') })]
+    const result = await runner().deployExecute(
+      order({ source: 'local', localArtifactDir: join(root, 'project'), steps }),
+    )
+    expect([questions(), filesIn('other')]).toEqual([['上传失败', ...asked], { 'index.html': text }])
+    await runner().deployRollback(order({}), { id: 'v', restores: [], ...result.backup })
+    expect(filesIn('other')).toEqual({ 'index.html': 'of others' })
+  },
+)
 
 test.each([
   ['an empty folder', { 'www/other': 'x' }, [], undefined, []],
