@@ -227,7 +227,9 @@ export const endForeground = (deaf: Keeper, inner: readonly Keeper[]) =>
 export const claim = (folder: string, oldMark: string) =>
   inOneLine(`
     rm -f ${oldMark}
-    pl_site=$(cd ${shellPath(folder)} >/dev/null 2>&1 && pwd -P | cksum | cut -d ' ' -f 1); pl_mark=$pl_dir.$pl_site.$$
+    # a first publish will make the folder
+    pl_site=$({ readlink -m ${shellPath(folder)} || readlink -f ${shellPath(folder)}; } 2>/dev/null) &&
+    pl_site=$(echo "$pl_site" | cksum | cut -d ' ' -f 1); pl_mark=$pl_dir.$pl_site.$$
     [ -d "$pl_dir" ] && [ "$pl_site" ] && : >|"$pl_mark" && echo "$pl_mark" &&
       for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*; do
         [ "$pl_f" = "$pl_mark" ] || [ ! -d "/proc/\${pl_f##*.}" ] || [ ! -d "\${pl_f%.*.*}" ] || stat -c "%U %Y" "$pl_f"
