@@ -234,9 +234,10 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     if (isFolder) {
       say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
       const made = await transport.sshOnce(run, server, noteRights(remotePath))
-      endIfStopped(tools)
-      if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
+      // after a stop nothing more is sent, but that file has to go
       if (/^\/\S+$/.test(made.output)) note = made.output
+      else endIfStopped(tools)
+      if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
     }
     const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder }, say)
     if (note) await transport.tidyUp(run, server, bringBackRights(remotePath, note))
