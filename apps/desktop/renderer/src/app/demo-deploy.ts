@@ -136,13 +136,12 @@ export function seedDeployStore(empty: boolean): void {
 }
 
 const FAILED = `$ sh restart.sh
-AI 诊断：8080 端口仍被旧进程占用，新进程无法监听
-AI 建议命令：sh stop.sh --wait && sh restart.sh
-
- order-api  starting
+order-api  starting
 Error: listen EADDRINUSE: address already in use 0.0.0.0:8080
- order-api  exited, code 1
-常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）`
+order-api  exited, code 1
+端口被占用：原来的服务还在运行，先在启动命令前面加一行停掉它的命令
+服务可能没起来或探测手段不适用——确认已启动可跳过，或输入修正命令
+中止之后点「还原」，就能回到发布前的内容`
 
 const plan = [
   { key: 'build', label: '本地构建' },
@@ -180,7 +179,7 @@ export class DemoRuns {
             targetId,
             type: 'question',
             qid,
-            text: '步骤「启动服务」的命令失败或超时',
+            text: '步骤「启动服务」：启动的进程几秒内就退出了',
             detail: FAILED,
             canSkip: true,
           })
