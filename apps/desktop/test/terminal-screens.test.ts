@@ -82,40 +82,33 @@ test('a new terminal has the keyboard; typing echoes, and a paste arrives once',
   await shows('\np2')
 })
 
-test('what an input method has written arrives before the keys that follow at once, and nothing half-written', async () => {
+test('what is written with an input method on a page that hangs arrives in the order typed, and nothing half-written', async () => {
   await page.type('echo ')
-  await page.evaluate(async () => {
-    const field = document.activeElement as HTMLTextAreaElement
-    const compose = (type: string) => field.dispatchEvent(new CompositionEvent(type, { bubbles: true }))
-    const press = (key: string, keyCode: number) =>
-      field.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true }))
-    const nextTurn = () => new Promise((resolve) => setTimeout(resolve))
-    compose('compositionstart')
-    compose('compositionupdate')
-    field.value += '你好'
-    compose('compositionend')
-    press('A', 65)
-    await nextTurn()
-    // a mark is written without composing
-    press('Process', 229)
-    field.value += '。'
-    press('Enter', 13)
-    await nextTurn()
-    compose('compositionstart')
-    field.value += '再见'
-    compose('compositionend')
-    press('Enter', 13)
-    press('Process', 229)
-    compose('compositionstart')
-    field.value += 'ni'
-    compose('compositionupdate')
-    await nextTurn()
-    field.value = field.value.replace(/ni$/, '你')
-    compose('compositionend')
+  const input = (method: string, event: object) => page.devtools(`Input.${method}`, event)
+  const press = (key: string, windowsVirtualKeyCode: number, text?: string) =>
+    input('dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', key, windowsVirtualKeyCode, text })
+  const compose = (text: string) => [
+    press('Process', 229),
+    input('imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length }),
+  ]
+  const write = (text: string) => [press('Process', 229), input('insertText', { text })]
+  const enter = () => press('Enter', 13, '\r')
+  await page.evaluate(() => {
+    setTimeout(() => {
+      const end = performance.now() + 300
+      while (performance.now() < end);
+    })
   })
+  await Promise.all([
+    ...[...compose('nihao'), ...write('你好'), press('A', 65, 'A'), ...write('。'), enter()],
+    ...[...compose('zaijian'), ...write('再见'), enter()],
+    ...compose('ni'),
+  ])
   await shows('\n你好A。')
   await shows('> 再见\n')
+  await Promise.all(write('你'))
   await shows('> 你')
+  expect(await screen()).not.toContain('ni')
   await page.press('Control+c')
 })
 

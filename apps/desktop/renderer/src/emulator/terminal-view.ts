@@ -101,9 +101,6 @@ export class TerminalView {
   #isFlooded = false
   #fittedAt = Number.NEGATIVE_INFINITY
   #pastedAt = Number.NEGATIVE_INFINITY
-  /** Keys that wait until the emulator has read what was composed. */
-  #overtaking: KeyboardEvent[] | undefined
-  #fieldRead: ReturnType<typeof setTimeout> | undefined
   #isMouseHeld = false
   #mouseFreeAt = Number.NEGATIVE_INFINITY
   /** How many cells this pane had room for when it was last visible. */
@@ -186,26 +183,24 @@ export class TerminalView {
       this.#isMouseHeld = true
       window.addEventListener('mouseup', onMouseUp, { capture: true, once: true })
     }
-    // the emulator reads its field a moment later, and a key that comes first would make it lose the text
-    const onComposed = () => {
-      this.#overtaking ??= []
-      clearTimeout(this.#fieldRead)
-      this.#fieldRead = setTimeout(() => this.#letKeysThrough())
+    // the emulator reads its field a moment later, when the next key may have come: it finds nothing there
+    const onWritten = (event: Event) => {
+      const { data, isComposing, target } = event as InputEvent
+      if (isComposing) return
+      if (event.type === 'input') event.stopPropagation()
+      if (data) this.#terminal.input(data)
+      ;(target as HTMLTextAreaElement).value = ''
     }
-    // a mark at the end of a line is written without composing
-    const onKeyTaken = (event: KeyboardEvent) => {
-      if (event.keyCode === COMPOSED_KEY) onComposed()
-    }
-    options.host.addEventListener('compositionend', onComposed)
-    options.host.addEventListener('keydown', onKeyTaken)
+    options.host.addEventListener('input', onWritten, true)
+    options.host.addEventListener('compositionend', onWritten)
     options.host.addEventListener('mousedown', onMouseDown, true)
     options.host.addEventListener('contextmenu', onContextMenu)
     options.host.addEventListener('paste', onPaste, true)
     if (!canvasIsFast()) this.#stops.push(blinkCursor(options.host))
     this.#stops.push(
       () => observer.disconnect(),
-      () => options.host.removeEventListener('compositionend', onComposed),
-      () => options.host.removeEventListener('keydown', onKeyTaken),
+      () => options.host.removeEventListener('input', onWritten, true),
+      () => options.host.removeEventListener('compositionend', onWritten),
       () => options.host.removeEventListener('mousedown', onMouseDown, true),
       () => window.removeEventListener('mouseup', onMouseUp, true),
       () => options.host.removeEventListener('contextmenu', onContextMenu),
@@ -365,13 +360,9 @@ export class TerminalView {
   }
 
   #onKey(event: KeyboardEvent): boolean {
-    if (this.#overtaking && event.type === 'keydown' && event.keyCode !== COMPOSED_KEY) {
-      event.preventDefault()
-      this.#overtaking.push(event)
-      return false
-    }
     const action = keyAction(event, this.#terminal.hasSelection(), this.#options.program === 'agent')
-    if (action === 'type') return true
+    // what a key writes comes through the field
+    if (action === 'type') return event.type !== 'keypress' && event.keyCode !== COMPOSED_KEY
     event.preventDefault()
     if (action === 'copy') void this.#copySelection()
     if (action === 'new line') this.#options.send(NEW_LINE_KEY, false)
@@ -380,18 +371,6 @@ export class TerminalView {
       void this.#pasteClipboard()
     }
     return false
-  }
-
-  #letKeysThrough(): void {
-    const keys = this.#overtaking ?? []
-    this.#overtaking = undefined
-    for (const event of keys) {
-      const isPlain = !event.ctrlKey && !event.altKey && !event.metaKey
-      // the next words may be composed already, and a pressed key would end them half-written
-      if (isPlain && event.key.length === 1) this.#terminal.input(event.key)
-      else if (isPlain && !event.shiftKey && event.key === 'Enter') this.#terminal.input('\r')
-      else this.#terminal.textarea?.dispatchEvent(new KeyboardEvent(event.type, event))
-    }
   }
 
   /**
