@@ -32,6 +32,7 @@ export class CliProviderSwitch {
     this.#store = store
     this.#tools = { store, ...places, readersOf: (cli) => readersOf(cli, places) }
     // the application may have ended before
+    for (const cli of CLI_KINDS) void this.#finishSwitch(cli)
     void this.#finishRestores()
   }
 
@@ -84,6 +85,13 @@ export class CliProviderSwitch {
     const result = await AGENT_OF[cli].providers.restore(this.#tools)
     void this.#finishRestores()
     return result
+  }
+
+  async #finishSwitch(cli: CliKind): Promise<void> {
+    const { activeId = '', begun } = this.#store.readWriteState(cli) ?? {}
+    if (!begun) return
+    const { ok, detail } = await this.applyProvider(begun === 'switch' ? activeId : null, { cli })
+    log.warn(`the ${begun} of ${cli} was cut off and ${ok ? 'is done now' : 'waits for the next start'}: ${detail}`)
   }
 
   /**

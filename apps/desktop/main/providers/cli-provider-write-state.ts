@@ -1,4 +1,4 @@
-import { maybe, orNull, otherwise, type ReadBy, record, tableOf, text, textOrEmpty } from '@kelvaron/shared'
+import { maybe, oneOf, orNull, otherwise, type ReadBy, record, tableOf, text, textOrEmpty } from '@kelvaron/shared'
 import type { ProviderWriteState, WrittenValue } from '../agents/config/write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
@@ -10,6 +10,7 @@ export const storedWriteState = record({
   priorValues: otherwise(tableOf(orNull(text)), {}),
   files: otherwise(tableOf(record({ text, written: text, replaced: maybe(text) })), {}),
   at: textOrEmpty,
+  begun: maybe(oneOf('switch', 'way back')),
 })
 type StoredWriteState = ReadBy<typeof storedWriteState>
 

@@ -90,12 +90,29 @@ describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
         providers = await home.open()
         const where = `to ${name}, cut at operation ${at}`
         expect(isWhole(), where).toBe(true)
+        expect(providers.providerSwitch.detectStatus(cli), where).not.toBe('external')
         await use(null)
         expect(Object.fromEntries(files.map(([file]) => [file, home.read(file)])), where).toEqual(OWN[cli])
         if (!isCut) break
       }
     }
   })
+})
+
+test('an entry takes its key along, also where the switch away from it was cut off and is not done yet', async () => {
+  for (let at = 0; ; at++) {
+    home.remove()
+    ;({ home, providers } = await openTestHome())
+    const [a, b] = ['a', 'b'].map((name) => addProvider(providers, 'claude', { name, apiKeyPlain: `sk-${name}` }))
+    await switchProvider(providers, a!)
+    Object.assign(disk, { left: at, isCrash: true })
+    await switchProvider(providers, b!)
+    const isCut = disk.left <= 0
+    disk.left = Number.POSITIVE_INFINITY
+    await providers.handlers.cliProviderDelete(a!, undefined as never)
+    expect(home.read('.claude/settings.json'), `cut at operation ${at}`).not.toContain('sk-a')
+    if (!isCut) break
+  }
 })
 
 test('a switch that is cut while an agent from before the way back still runs leaves nothing of that way back', async () => {

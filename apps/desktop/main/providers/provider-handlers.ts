@@ -96,12 +96,14 @@ async function askModel(
  * An agent to which we have given the entry gets its own settings back first; where that fails, the entry stays. What the
  * user has written there himself is his own, also when an entry was made of it.
  */
-function deleteProvider({ store, providerSwitch, forgetKeys }: ProviderServices, id: string) {
+function deleteProvider({ store, providerSwitch, localConfigs, forgetKeys }: ProviderServices, id: string) {
   return providerSwitch.inTurn(async (apply) => {
     const entry = store.providerGet(id)
     if (!entry) return { ok: false, error: '供应商不存在' }
     const { cli } = entry
-    const isInUse = store.activeId(cli) === id
+    // a switch that was cut off has left the entry before it in the agent's files
+    const isLeftOver = () => store.readWriteState(cli)?.begun && localConfigs.resolveLiveProviderId(cli) === id
+    const isInUse = store.activeId(cli) === id || isLeftOver()
     const restored = isInUse ? await apply(null, { cli }) : undefined
     if (restored?.ok === false) {
       return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }

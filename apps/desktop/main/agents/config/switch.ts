@@ -120,21 +120,16 @@ export function switchTo<Open extends OpenSettings>(
       return file ? [[name, file]] : []
     })
     const now = new Date()
-    // before the agent's files: without it there would be no way back
-    const at = now.toISOString()
     const replacedKeys = previous ? record.replacedKeys : state?.writtenKeys
-    store.writeWriteState(cli, { activeId: entry.id, ...record, replacedKeys, files: Object.fromEntries(kept), at })
-    try {
-      writeAll(files, found, texts, now)
-    } catch (error) {
-      if (isSame(readAll(files), found)) setRecord(tools, cli, state)
-      throw error
+    const next = {
+      ...{ activeId: entry.id, ...record, replacedKeys },
+      ...{ files: Object.fromEntries(kept), at: now.toISOString() },
     }
+    rewrite(tools, agent, { found, texts, now, before: state, during: { ...next, begun: 'switch' }, after: next })
     if (!holdsAll(agent.open(readAll(files)), record.writtenKeys)) {
       const names = files.map((file) => basename(file)).join(' 与 ')
       throw new SwitchRefusal(`已写入但读回验证失败，请检查 ${names}（备份为 .kelvaron-bak-*）`)
     }
-    if (state) cleanCopies(agent, state, files)
     return { ok: true, detail, cli, status: 'active', isFollowed: true }
   })
 }
@@ -176,9 +171,8 @@ export function switchBack<Open extends OpenSettings>(
     const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
     if (!way.kept)
       return { ok: true, detail, cli, status: 'off', isFollowed: giveBack(tools, agent, state, found, texts) }
-    store.writeWriteState(cli, { ...state, ...way.kept })
-    writeAll(files, found, texts)
-    cleanCopies(agent, state, files)
+    const after = { ...state, ...way.kept, begun: undefined }
+    rewrite(tools, agent, { found, texts, before: state, during: { ...after, begun: 'way back' }, after })
     return { ok: true, detail, cli, status: 'external' }
   })
 }
@@ -191,15 +185,44 @@ function giveBack<Open extends OpenSettings>(
   found: Texts,
   own: Texts,
 ): boolean {
-  const files = agent.files(tools)
-  const parting = state && partingTexts(agent, state, found, own)
-  if (parting) tools.store.writeWriteState(agent.cli, { ...state, ...parting.kept })
-  writeAll(files, found, parting?.texts ?? own)
-  if (state) {
-    cleanCopies(agent, state, files)
-    setRecord(tools, agent.cli, parting?.rest ?? null)
+  if (!state) {
+    writeAll(agent.files(tools), found, own)
+    return false
   }
+  const parting = partingTexts(agent, state, found, own)
+  const during = { ...state, ...parting?.kept, begun: 'way back' } as const
+  const after = parting?.rest ?? null
+  rewrite(tools, agent, { found, texts: parting?.texts ?? own, before: state, during, after })
   return Boolean(parting)
+}
+
+/**
+ * Changes the agent's files. Their record comes first, since each way back rests on it, and says what was begun until that
+ * is done.
+ */
+function rewrite<Open extends OpenSettings>(
+  tools: SwitchTools,
+  agent: SettingsFiles<Open>,
+  change: {
+    readonly found: Texts
+    readonly texts: Texts
+    readonly now?: Date
+    readonly before: ProviderWriteState | null
+    readonly during: ProviderWriteState
+    readonly after: ProviderWriteState | null
+  },
+): void {
+  const { found, texts, now, before, during, after } = change
+  const files = agent.files(tools)
+  tools.store.writeWriteState(agent.cli, during)
+  try {
+    writeAll(files, found, texts, now)
+  } catch (error) {
+    if (isSame(readAll(files), found)) setRecord(tools, agent.cli, before)
+    throw error
+  }
+  if (before) cleanCopies(agent, before, files)
+  setRecord(tools, agent.cli, after)
 }
 
 /**

@@ -33,6 +33,8 @@ export interface ProviderWriteState {
   /** By file name, as long as nobody else changes the file. */
   readonly files?: Readonly<Record<string, KeptFile>>
   readonly at: string
+  /** Stands here while the agent's files change: what a crash has cut off is done at the next start. */
+  readonly begun?: 'switch' | 'way back' | undefined
 }
 
 /** By key; null removes it. */
