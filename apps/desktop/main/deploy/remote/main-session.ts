@@ -29,7 +29,7 @@ const QUIET_MS = 1000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
-/** For the login that ends a command which has no ear for a stop. Given up, nobody would know what still runs. */
+/** For the login that ends what runs at a stop. Given up, nobody would know what still runs. */
 const END_MS = 30_000
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
@@ -122,17 +122,22 @@ export class DeployMainSession implements MainSession {
     const session = this.#session
     this.#session = undefined
     // half of an update must not go on by itself after a stop; a service may
-    const interrupts = this.#run.signal.aborted && this.#kind !== 'restart'
-    if (interrupts) await session?.interrupt()
+    const isCut = this.#run.signal.aborted && this.#kind !== 'restart'
     // a line that is lost later says nothing of a command that has ended before
-    const isDeaf = interrupts && session?.isIdle === false && this.#state.isOpen
-    const end = isDeaf && this.#state.endForeground
-    const goesOn = isDeaf && !(end && (await this.#ssh.tidyUp(this.#run, this.#server, end, END_MS)))
+    const goesOn = isCut && session?.isIdle === false && this.#state.isOpen && !(await this.#endLine(session))
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
     if (!hasForgotten && forgetting) void this.#ssh.tidyUp(this.#run, this.#server, forgetting)
     return goesOn ? this.#command : undefined
+  }
+
+  /** False: what was typed may go on, or have run to its end. */
+  async #endLine(session: SshSession): Promise<boolean> {
+    const end = this.#state.endForeground
+    if (end && (await this.#ssh.tidyUp(this.#run, this.#server, end, END_MS))) return true
+    // its shell is another user's, or in a container: Ctrl-C gets there, but may only end what is in front
+    return session.interrupt()
   }
 
   #begin(session: SshSession, command: string, kind: DeployStepKind | undefined, role: Role): void {

@@ -200,18 +200,22 @@ export const awaitEnd = (lost: Keeper) =>
     ) 2>/dev/null`)
 
 /**
- * Ends what runs in front in the terminal of another login, also where that has no ear for its keys. Its shells go first, the
- * innermost before all, or that would go on with the rest of the line. Fails where something still runs after some seconds.
+ * Ends what runs in front in the terminal of another login. Its shells, the innermost first, go before that, or they would go
+ * on with the rest of the line. Does nothing where one of them is another user's or in a container, and fails where something
+ * still runs after some seconds.
  */
-export const endForeground = (deaf: Keeper, inner: readonly Keeper[]) =>
+export const endForeground = (shells: readonly Keeper[]) =>
   inOneLine(`
     (
-      ${isStill(deaf)} && pl_group=${field(deaf, 8)} && [ "$pl_group" -gt 1 ] || exit
-      ${inner
-        .map((shell) => `${isStill(shell)} && kill -KILL ${shell.processId}`)
+      ${shells.map((shell) => `${isStill(shell)} || exit`).join('\n')}
+      # standing still, it can't begin the next command meanwhile
+      kill -STOP ${shells.at(-1)!.processId} || exit
+      pl_group=${field(shells.at(-1)!, 8)}
+      kill -KILL ${shells
+        .map(({ processId }) => processId)
         .toReversed()
-        .join('\n')}
-      kill -KILL ${deaf.processId} || exit
+        .join(' ')}
+      [ "$pl_group" -gt 1 ] || exit
       kill -TERM "-$pl_group"
       for pl_time in 1 2 3 4 5 6; do
         grep -qsE "\\) [^Z] [0-9]+ $pl_group " /proc/[0-9]*/stat || exit 0

@@ -113,10 +113,9 @@ export class ShellState {
     return login.serial && Number(serial) > login.serial ? Number(status) : undefined
   }
 
-  /** For another login: ends what runs in this one, also where that has no ear for its keys. It fails where that does. */
+  /** For another login: ends what runs in this one, with the rest of its line. It fails where that does. */
   get endForeground(): string | undefined {
-    const [login, ...inner] = this.#levels
-    return login && endForeground(login, inner)
+    return this.#levels.length > 0 ? endForeground(this.#levels) : undefined
   }
 
   #forget(levels: readonly Level[]): string {

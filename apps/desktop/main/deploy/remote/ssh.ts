@@ -26,6 +26,8 @@ const LAST_KEY_MS = 200
 const LAST_LINE_MS = 2000
 /** How long a command may take to obey Ctrl-C. */
 const INTERRUPT_MS = 1500
+/** What a shell answers of a command that Ctrl-C has killed. */
+const ENDED_BY_KEY = 130
 /** A script goes on with its next line when the program in front has taken the key for itself. */
 const MOST_INTERRUPTS = 3
 
@@ -138,12 +140,18 @@ export class SshSession {
     if (exitCode > 0 && exitCode < 255) this.exitStatus = exitCode
   }
 
-  /** Again where it is needed: a key is lost on a shell that is just starting the command, and loops go on. */
-  async interrupt(): Promise<void> {
+  /**
+   * Again where it is needed: a key is lost on a shell that is just starting the command, and loops go on. True: the first
+   * one has ended the whole line. Behind a program that takes the key and ends by itself, shells go on with the rest.
+   */
+  async interrupt(): Promise<boolean> {
+    let hasObeyed = false
     for (let time = 0; time < MOST_INTERRUPTS && !this.#isIdle && !this.#isGone; time++) {
       this.#shell.press('\x03')
-      await this.finish(INTERRUPT_MS)
+      const end = await this.finish(INTERRUPT_MS)
+      hasObeyed = time === 0 && end.state === 'free' && end.status === ENDED_BY_KEY
     }
+    return hasObeyed
   }
 
   /** While Pelora ends: there is no time left to see what becomes of the command. */
