@@ -12,6 +12,7 @@ import {
   hasEarlyBox,
   hasOpenMenu,
   hasQuestion,
+  type InputBox,
   isAtShell,
   WORK_LINES,
 } from './screen-reading.ts'
@@ -149,12 +150,18 @@ export class AgentView {
   }
 
   get hasInputBox(): boolean {
-    return findInputBox(this.#screen.view(), this.rules()) !== undefined
+    return this.#box !== undefined
+  }
+
+  /** While an agent loads, the one before it may have left its box there. */
+  get #box(): InputBox | undefined {
+    const rules = this.rules()
+    return this.isLoading && rules !== COMMON_RULES ? undefined : findInputBox(this.#screen.view(), rules)
   }
 
   /** What stands in the agent's input box; empty where only its placeholder does. */
   get boxText(): string {
-    const box = findInputBox(this.#screen.view(), this.rules())
+    const box = this.#box
     if (!box) return ''
     const { row, column } = this.#screen.cursor
     const isBeforeText = row === box.row && column <= box.column
@@ -163,7 +170,7 @@ export class AgentView {
   }
 
   get boxLines(): readonly string[] {
-    return findInputBox(this.#screen.view(), this.rules())?.lines ?? []
+    return this.#box?.lines ?? []
   }
 
   get hasUnsentInput(): boolean {

@@ -297,6 +297,7 @@ export class IdleWatch {
     if (this.#state === 'idle' && (isShell || this.agent.isLeaving || this.agent.hasMenuOfUser)) return
     if (this.agent.isWorking) this.#noteWork()
     else this.#task?.noteBusy()
+    if (this.#state === 'idle' && this.agent.isLoading) this.#isStarting = true
     this.#setState('busy')
   }
 

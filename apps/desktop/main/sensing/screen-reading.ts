@@ -45,7 +45,7 @@ function withoutBlanks(text: string): string {
   return text.replace(/\s/g, '')
 }
 
-interface InputBox {
+export interface InputBox {
   /** Index of the first line that is drawn with it. */
   readonly top: number
   /** What stands behind the prompt; a placeholder counts as nothing. */

@@ -282,14 +282,18 @@ describe('the state', () => {
     print(`\x1b[?2004h${IDLE}`)
     await wait(0.4)
     expect(events).toEqual(['idle'])
-    // once more, on a busy machine
-    watcher.setAgentInFront(() => 'gemini')
-    print('\x1b[2J\x1b[H\x1b[?2004hme@here:~$ gemini\r\n\x1b[?2004l(node) Warning: old')
+    // once more, on a busy machine, below the box of the last one
+    watcher.setAgentInFront(() => 'claude')
+    print('\r\n\x1b[?2004hme@here:~$ claude\r\n\x1b[?2004l(node) Warning: old')
     await wait(6)
     print('\r\n(node) Warning: slow')
     await wait(60)
     expect(events).toEqual(['idle', 'busy'])
     expect(watcher.isAgentLoading('a')).toBe(true)
+    expect(watcher.hasInputBox('a')).toBe(false)
+    print(`\x1b[?2004h${IDLE}`)
+    await wait(4)
+    expect(events, 'nobody has asked it anything').toEqual(['idle', 'busy', 'idle'])
   })
 
   test('doesn’t take the shell from which an agent starts for one that it has left, whatever size it gets', async () => {
