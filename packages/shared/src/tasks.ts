@@ -98,7 +98,7 @@ const taskItem = openRecord({
   interruptedAt: maybe(amount),
   anchorStale: maybe(flag),
   resumedAt: maybe(amount),
-  /** Paused along with its whole queue, not by itself. */
+  /** Paused along with its whole queue, not by itself, or given up before its agent had read it. */
   held: maybe(flag),
   /** Until it is saved or dropped, the task waits for its user. */
   correction: maybe(taskCorrection),
@@ -135,6 +135,11 @@ export function hasOwnTitle({ title, detail, images = [] }: Pick<TaskItem, 'titl
 /** An instruction typed straight into an agent that still works on it. Of one from an earlier run nobody knows the end. */
 export function isTypedAtWork({ status, finishedAt, anchorStale }: TaskItem): boolean {
   return status === 'logged' && !finishedAt && !anchorStale
+}
+
+/** It runs once its user lets the queue go on. */
+export function isHeld({ held, status }: TaskItem): boolean {
+  return held === true && (status === 'paused' || status === 'aborted')
 }
 
 /** Nothing more happens to it unless the user asks, and he isn't changing it. */

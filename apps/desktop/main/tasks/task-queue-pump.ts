@@ -258,7 +258,7 @@ export class TaskPump {
   }
 
   #refuse(state: TaskQueueState, task: TaskItem, reason: string): false {
-    this.#stopWith(state, task, reason)
+    this.#stopWith(state, { ...task, held: true }, reason)
     log.info(`拒绝注入 session=${state.sessionId}：${reason}`)
     return false
   }
@@ -284,7 +284,7 @@ export class TaskPump {
     const task = state && currentTask(state)
     if (task?.id !== taskId) return
     const isOpen = this.#terminals.shellStreamGetKind(sessionId)
-    this.#abandon(state!, task, isOpen ? reason : TERMINAL_CLOSED)
+    this.#abandon(state!, { ...task, held: true }, isOpen ? reason : TERMINAL_CLOSED)
   }
 
   #execute(state: TaskQueueState, next: TaskItem): void {

@@ -1,6 +1,7 @@
 import {
   cutText,
   hasOwnTitle,
+  isHeld,
   makeId,
   moveBeside,
   type TaskCorrection,
@@ -101,12 +102,13 @@ export function holdBehindFailure(state: TaskQueueState, next?: TaskItem): TaskQ
 
 /** Nothing when no task is held. What the user has paused by itself stays so. */
 export function releaseHeld(state: TaskQueueState): TaskQueueState | undefined {
-  const isHeld = (task: TaskItem) => task.status === 'paused' && task.held === true
   if (!state.items.some(isHeld)) return undefined
-  const items = state.items.map((task) =>
-    isHeld(task) ? { ...task, status: 'queued' as const, held: undefined } : task,
-  )
-  return { ...state, items }
+  return { ...state, items: state.items.map((task) => (isHeld(task) ? release(task) : task)) }
+}
+
+/** As it was before it was held. */
+export function release(task: TaskItem): TaskItem {
+  return { ...task, status: 'queued', held: undefined, finishedAt: undefined, result: undefined }
 }
 
 export function capResultDetail(text: string): string {

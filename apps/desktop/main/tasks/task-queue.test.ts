@@ -244,6 +244,23 @@ describe('feeding', () => {
     expect(list()).toEqual(['a:aborted', 'b:queued'])
   })
 
+  test('an agent that has ended between two tasks gets also the one that it has never had, once its user continues', async () => {
+    const { queue, terminal, finish, written, list } = started('a', 'b', 'c')
+    finish(T)
+    terminal(T, { foreground: 'zsh' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:done', 'b:aborted', 'c:queued'])
+    terminal(T, { foreground: 'claude' })
+    queue.taskQueueAdd(T, { title: 'new' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:done', 'b:aborted', 'c:paused', 'new:executing'])
+    finish(T)
+    queue.taskQueueContinue(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:done', 'b:executing', 'c:queued', 'new:done'])
+    expect(written.at(-2)).not.toContain('【继续上次执行】')
+  })
+
   test('stops when the terminal closes, and a retry asks the agent to go on', async () => {
     const { queue, terminal, close, written, id, list } = started('a', 'b')
     close(T)

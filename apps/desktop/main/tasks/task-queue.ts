@@ -35,6 +35,7 @@ import {
   moveTaskBeside,
   nextOrder,
   patchTask,
+  release,
   releaseHeld,
   replaceTask,
   sortByOrder,
@@ -213,6 +214,8 @@ export class TaskQueue {
     const state = this.taskQueueGet(sessionId)
     const task = findTask(state, taskId)
     if (task?.status !== 'aborted') return state
+    // its agent never got it, and has nothing to go on with
+    if (task.held) return this.#queueAgain(sessionId, release(task))
     return this.#queueAgain(sessionId, {
       ...task,
       status: 'queued',
@@ -221,8 +224,7 @@ export class TaskQueue {
       resultDetail: undefined,
       interruptedAt: undefined,
       anchorStale: undefined,
-      // one that its agent never got has nothing to go on with
-      resumedAt: task.startedAt && Date.now(),
+      resumedAt: Date.now(),
     })
   }
 

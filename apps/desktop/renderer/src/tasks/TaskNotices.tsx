@@ -80,10 +80,10 @@ export function BlockedNotice({ queue: { items, blockedReason, waitsFor }, onEdi
   )
 }
 
-export function StoppedNotice({ task: { title, result = '' } }: { readonly task: TaskItem }) {
+export function StoppedNotice({ task: { title, result = '', held } }: { readonly task: TaskItem }) {
   return (
     <Notice tone="fail" icon="alert">
-      队列停在「{shorten(title, 20)}」：{result.replace(/。$/, '')} —— 后面的任务等你点「继续」。
+      队列停在「{shorten(title, 20)}」：{result.replace(/。$/, '')} —— {held ? '它和' : ''}后面的任务等你点「继续」。
     </Notice>
   )
 }

@@ -81,6 +81,8 @@ test('what was paused and what was stopped have one button at a time', () => {
   expect(facts([stopped, task('new')])).toMatchObject({ canResume: true, held: 0 })
   expect(facts([stopped])).toMatchObject({ canResume: false, held: 1 })
   expect(queueFacts(queue([stopped, task('new')]), [])).toMatchObject({ canResume: false, held: 1 })
+  const neverRead = task('refused', { status: 'aborted', held: true, finishedAt: 1 })
+  expect(queueFacts(queue([neverRead, task('next')], { status: 'stopped' }), []).held).toBe(2)
 })
 
 test('the task that stopped the queue is named while others wait behind it', () => {

@@ -1,6 +1,7 @@
 import {
   dayKeyOf,
   hasOwnTitle,
+  isHeld,
   isOver,
   type PaneInfo,
   type ScheduleDraft,
@@ -78,9 +79,7 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
   const removable = tickedItems.filter((task) => !isBusy(task)).map(({ id }) => id)
   const tickedOther = ticked.length - convertible.length
   const isQueued = items.some(({ status }) => status === 'queued')
-  const held = items.filter(
-    (task) => (task.held === true && task.status === 'paused') || (standsStill && task.status === 'queued'),
-  ).length
+  const held = items.filter((task) => isHeld(task) || (standsStill && task.status === 'queued')).length
   /** First what was paused, then what was stopped before it: that may not be wanted any more. */
   const canResume = paused && (isQueued || current !== undefined || held === 0)
   return {
