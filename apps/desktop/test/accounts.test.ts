@@ -19,8 +19,12 @@ afterAll(() => app?.dispose())
 
 /** Somebody else logs in. */
 async function change(id: string): Promise<void> {
-  const { cloud } = app
   await main.evaluate(() => window.kelvaron.authLogout())
+  await logIn(id)
+}
+
+async function logIn(id: string): Promise<void> {
+  const { cloud } = app
   const body = { status: 'completed', token: cloud.loginToken(id), user: cloud.user(id) }
   const end = cloud.disturb('GET /api/v1/auth/poll', { status: 200, body })
   expect(await main.evaluate(() => window.kelvaron.authLogin())).toMatchObject({ ok: true })
@@ -140,4 +144,30 @@ test('what somebody has begun to write waits for him, and for nobody else', asyn
   const again = await openBox()
   await expect.poll(again.text).toBe('the first one’s words')
   await again.tasks.until(() => document.querySelector('.task-edit')?.textContent === 'its better words')
+})
+
+test('a form is as it was left when its user is back whom the cloud has logged out, and gone for others', async () => {
+  await main.click('[data-view="model"]')
+  await main.click('添加供应商')
+  await main.click('Base URL *')
+  await main.type('https://relay.example')
+  const written = () =>
+    main.evaluate(() => [...document.querySelectorAll<HTMLInputElement>('.dialog input')].map(({ value }) => value))
+  const before = await written()
+  expect(before).toContain('https://relay.example')
+
+  const end = app.cloud.disturb('GET /api/v1/auth/me', 401)
+  await main.evaluate(() => window.kelvaron.authGetState())
+  await main.until(() => document.querySelector('.login') !== null)
+  end()
+  expect(await main.text()).not.toContain('Base URL')
+  await main.press('Escape')
+  await logIn('local')
+  await main.until(() => document.querySelector('.login') === null)
+  expect(await main.text()).toContain('Base URL')
+  expect(await written()).toEqual(before)
+
+  await change('bert')
+  await main.until(() => document.querySelector('.login') === null)
+  expect(await written()).toEqual([])
 })

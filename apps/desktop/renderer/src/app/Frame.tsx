@@ -1,9 +1,10 @@
 import type { AppView, AuthUser, ScheduleDraft } from '@kelvaron/shared'
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { lazy, Suspense, useContext, useEffect, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import type { Appearance } from '../base/use-appearance.ts'
 import { UpdateDialogs } from '../updates/UpdateDialogs.tsx'
 import type { UpdateOffers } from '../updates/update-offers.ts'
+import { InSight } from '../widgets/Dialog.tsx'
 import { FrameView } from '../widgets/FrameView.tsx'
 import { nextView } from './frame-rules.ts'
 import { Sidebar } from './Sidebar.tsx'
@@ -30,6 +31,7 @@ export function Frame({ appearance, user, offers }: FrameProps) {
   const [deployActive, setDeployActive] = useState(false)
   const [reportedSession, setReportedSession] = useState<string>()
   const [draft, setDraft] = useState<ScheduleDraft | null>(null)
+  const isInSight = useContext(InSight)
   useStillTitlebar()
 
   const choose = (chosen: unknown) => setShown((now) => nextView(now, chosen))
@@ -48,7 +50,7 @@ export function Frame({ appearance, user, offers }: FrameProps) {
 
   const shownView = VIEWS.find((view) => view.id === shown)
   return (
-    <div className="frame">
+    <div className="frame" hidden={!isInSight}>
       <Sidebar
         activeView={shown}
         onViewChange={choose}
@@ -67,7 +69,7 @@ export function Frame({ appearance, user, offers }: FrameProps) {
           ({ id, Screen }) => (
             <FrameView key={id} shown={id === shown} titlebar={titlebar}>
               <Screen
-                active={id === shown}
+                active={isInSight && id === shown}
                 user={user}
                 appearance={appearance}
                 onGoto={setShown}

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { createContext, type ReactNode, useContext, useId, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { Button, IconButton } from './Button.tsx'
 import { classNames } from './class-names.ts'
@@ -13,6 +13,9 @@ import {
   useFocusReturn,
   useWholeDoubleClick,
 } from './layers.ts'
+
+/** False where a part of the page waits for its user with all its dialogs. */
+export const InSight = createContext(true)
 
 interface DialogProps {
   readonly title: string
@@ -48,7 +51,8 @@ export function Dialog(props: DialogProps) {
   }
   useFocusReturn(true)
   useWholeDoubleClick()
-  useEscape(true, close)
+  const isInSight = useContext(InSight)
+  useEscape(isInSight, close)
 
   useLayoutEffect(() => {
     const element = dialog.current
@@ -72,6 +76,7 @@ export function Dialog(props: DialogProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same from the keyboard
     <div
       className="dim-layer"
+      hidden={!isInSight}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return
         // the keyboard stays in a dialog that doesn't close
