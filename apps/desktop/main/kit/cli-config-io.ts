@@ -140,7 +140,7 @@ function copyOf(file: string, time: Date): string {
 }
 
 /** Oldest first. */
-function copiesOf(file: string): string[] {
+export function copiesOf(file: string): string[] {
   const folder = dirname(file)
   const names = readdirSync(folder).filter((name) => name.startsWith(basename(file) + COPY_MARK))
   return names.sort().map((name) => join(folder, name))

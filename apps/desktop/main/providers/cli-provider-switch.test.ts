@@ -184,6 +184,20 @@ test.each<[Cli, string]>([
   expect(value()).toBe(own)
 })
 
+test.each<[Cli, string, string]>([
+  ['claude', '.claude/settings.json', '{"env": {"ANTHROPIC_API_KEY": "sk-own"}}'],
+  ['codex', '.codex/config.toml', 'model_provider = "own"\n[model_providers.own]\nkey = "sk-own"\n'],
+  ['gemini', '.gemini/.env', 'GEMINI_API_KEY=sk-own\n'],
+  ['kimi', '.kimi-code/config.toml', 'default_model = "own"\n[providers.own]\napi_key = "sk-own"\n'],
+])('%s: with the record damaged, the way back says where the user’s own settings are', async (cli, file, own) => {
+  home.write(file, own)
+  await apply(addProvider(providers, cli, { model: 'm' }))
+  home.write('data/cli-providers.json', '{"providers": [')
+  providers = await home.open()
+  const [, copy = ''] = /留在 ~\/(\S+)$/.exec((await restore(cli)).detail) ?? []
+  expect(home.read(copy)).toBe(own)
+})
+
 test('conversations keep the provider’s name, so it is the same for every entry; names of earlier versions go', async () => {
   for (const [cli, pointer] of [
     ['codex', 'model_provider'],

@@ -1,7 +1,14 @@
 import { basename } from 'node:path'
-import { type CliKind, factsOf, type ProviderSwitchStatus, type providerFacts, type ReadBy } from '@kelvaron/shared'
+import {
+  type CliKind,
+  factsOf,
+  isUsableAddress,
+  type ProviderSwitchStatus,
+  type providerFacts,
+  type ReadBy,
+} from '@kelvaron/shared'
 import { atomicWrite, OWNER_ONLY } from '../../kit/atomic-write.ts'
-import { backupsSince, readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
+import { backupsSince, copiesOf, readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
 import type { Environment, Places } from '../places.ts'
@@ -153,10 +160,18 @@ export function switchBack<Open extends OpenSettings>(
       const settings = agent.open(withoutParting(agent, state, found))
       const before = settings.texts()
       removeLeftovers(settings, pointer)
-      const detail = cleanUp?.(settings, state ? ownSettings(agent, state) : undefined) || restoredText()
+      const cleaned = cleanUp?.(settings, state ? ownSettings(agent, state) : undefined) || restoredText()
       const texts = settings.texts()
-      if (isSame(texts, before)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
-      return { ok: true, detail, cli, status: 'off', isFollowed: giveBack(tools, agent, state, found, texts) }
+      const elsewhere = settings.get(pointer) ?? ''
+      // without a record, as after damage to its file, the user's own settings can only be found by hand
+      const earlier = state ? '' : earlierText(tools, agent, found)
+      if (!isSame(texts, before)) {
+        const isFollowed = giveBack(tools, agent, state, found, texts)
+        return { ok: true, detail: cleaned + earlier, cli, status: 'off', isFollowed }
+      }
+      if (!isUsableAddress(elsewhere)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
+      const detail = wayBackText(cli, { elsewhere, kept: undefined }, earlier)
+      return { ok: true, detail, cli, status: 'external' }
     }
 
     const { texts, way, stuck } = withoutProvider(agent, state, found)
@@ -175,6 +190,22 @@ export function switchBack<Open extends OpenSettings>(
     rewrite(tools, agent, { found, texts, before: state, during: { ...after, begun: 'way back' }, after })
     return { ok: true, detail, cli, status: 'external' }
   })
+}
+
+/** Names the newest copy from before the agent was led to where it goes now. */
+function earlierText<Open extends OpenSettings>(tools: SwitchTools, agent: SettingsFiles<Open>, found: Texts): string {
+  const leadsTo = (texts: Texts) => agent.open(texts).get(agent.pointer)
+  const now = leadsTo(found)
+  const copies =
+    now === null ? [] : agent.files(tools).flatMap((file) => copiesOf(file).map((copy) => ({ file, copy })))
+  const earlier = copies.findLast(({ file, copy }) => {
+    try {
+      return leadsTo({ ...found, [basename(file)]: readTextIfExists(copy) }) !== now
+    } catch {
+      return false // damaged
+    }
+  })
+  return earlier ? `；用这家供应商之前的设置留在 ${earlier.copy.replace(tools.home, '~')}` : ''
 }
 
 /** Writes the user's own settings, and answers whether an agent that runs goes along. */
@@ -423,7 +454,7 @@ function setRecord({ store }: SwitchTools, cli: CliKind, state: ProviderWriteSta
   }
 }
 
-function wayBackText(cli: CliKind, { elsewhere, kept }: WayBack, skipped: string): string {
+function wayBackText(cli: CliKind, { elsewhere, kept }: Pick<WayBack, 'elsewhere' | 'kept'>, skipped: string): string {
   if (elsewhere === '') return restoredText(skipped)
   const rest = kept ? '；你自己的密钥不会发给它，先留在 Pelora：去掉这个地址后再恢复一次即可写回' : ''
   return `${factsOf(cli).label} 仍在使用 ${elsewhere}，没有改动这项设置${skipped}${rest}`
