@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -295,7 +295,7 @@ test('the device answers to its new name and number', () => {
   })
   const from = {} as never
   expect(pages.deviceGetInfo(from)).toEqual({
-    deviceId: 'desktop-DESKTOP-AB-12-local',
+    deviceId: expect.stringMatching(/^desktop-DESKTOP-AB-12-local-[0-9a-f]{6}$/),
     name: 'DESKTOP-AB_12.local',
     pairCode: device.pairCode,
   })
@@ -310,13 +310,17 @@ test('the device answers to its new name and number', () => {
   expect(new DeviceIdentity(home, 'other').getDeviceId()).toBe('desktop-my.pc-01')
 })
 
-test('a computer stays the same under another host name, and differs from others with Chinese or usual ones', () => {
+test('a computer stays the same under another host name, and differs from others with the same one', () => {
   const idOf = (folder: string, hostName: string) => new DeviceIdentity(join(home, folder), hostName).getDeviceId()
-  expect(idOf('laptop', 'mei.local')).toBe('desktop-mei-local')
-  expect(idOf('laptop', 'dhcp-10-1.corp')).toBe('desktop-mei-local')
+  const first = idOf('laptop', 'mei.local')
+  expect(first).toMatch(/^desktop-mei-local-/)
+  expect(idOf('laptop', 'dhcp-10-1.corp')).toBe(first)
   expect(idOf('office', '公司电脑')).not.toBe(idOf('home', '家里电脑'))
-  expect(idOf('old', 'MacBook-Pro.local')).not.toBe(idOf('new', 'MacBook-Pro.local'))
-  expect(idOf('office', '公司电脑')).toBe(idOf('office', '公司电脑'))
+  expect(idOf('old', 'vm')).not.toBe(idOf('new', 'vm'))
+  // from before ids were kept
+  mkdirSync(join(home, 'used'))
+  writeFileSync(join(home, 'used/pair-code.json'), '{"pairCode": "7C41E09B"}')
+  expect(idOf('used', 'vm')).toBe('desktop-vm')
 })
 
 test.each([

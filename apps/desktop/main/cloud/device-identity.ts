@@ -14,13 +14,6 @@ const DEVICE_FILE = 'device-name.json'
 const deviceFile = openRecord({ name: maybe(text), id: maybe(text) })
 const pairFile = record({ pairCode: text })
 
-/**
- * Given by the system itself, so that two computers of one user may share it: plans would then run on both, and the phone
- * would reach whichever came last.
- */
-const USUAL_NAME =
-  /^(?:localhost|ubuntu|debian|fedora|archlinux|linux|kali|raspberrypi|i?mac|macbook|mac(?:book)?-(?:pro|air|mini|studio))(?:-\d+)?(?:\.|$)/i
-
 /** What belongs to this computer's user and not to one application: `.kelvaron` in the home folder. */
 export function pickHomeDataFolder(home: string, environment: NodeJS.ProcessEnv): string {
   return environment.KELVARON_DATA_DIR || join(home, '.kelvaron')
@@ -81,11 +74,13 @@ export class DeviceIdentity {
     return this.#pairCode
   }
 
-  /** A laptop gets another host name in another network, and is still the same to its plans and to the phone. */
+  /**
+   * A laptop gets another host name in another network, and is still the same to its plans and to the phone. Two computers
+   * of one user may have the same name: plans would then run on both, and the phone would reach whichever came last.
+   */
   #keepFirstId(): void {
-    // of two Chinese names only their length would be left; a computer that was in use before keeps its id
-    const isUnclear = (/[^ -~]/.test(this.#hostName) || USUAL_NAME.test(this.#hostName)) && !this.#pairCode
-    const id = isUnclear ? `${this.#hostId()}-${randomBytes(3).toString('hex')}` : this.#hostId()
+    // one that was in use before keeps its id
+    const id = this.#pairCode ? this.#hostId() : `${this.#hostId()}-${randomBytes(3).toString('hex')}`
     try {
       this.#writeDevice({ id })
     } catch {

@@ -57,7 +57,7 @@ test('the first computer seeds the account, the next one takes it over', async (
     settings: { 'ui.theme': 'paper', 'term.sense.cliHooks': 'false' },
     baseUpdatedAt: 0,
   })
-  expect(puts()[0]?.headers['x-kelvaron-device-id']).toBe('desktop-pc')
+  expect(puts()[0]?.headers['x-kelvaron-device-id']).toMatch(/^desktop-pc-/)
 
   const second = computer({ 'ui.theme': 'dark', 'feishu.report.autoTime': '18:30' })
   await second.start()

@@ -13,6 +13,7 @@ let home: string
 let cloud: LocalCloud
 let token: string
 let base: string
+let device: DeviceIdentity
 let relay: BridgeClient
 let log: string[]
 
@@ -22,7 +23,8 @@ beforeEach(async () => {
   token = cloud.loginToken()
   base = cloud.url
   const access = { getCloudApiBase: () => base, getEffectiveToken: () => token }
-  relay = new BridgeClient(access, new DeviceIdentity(home, 'my.host'))
+  device = new DeviceIdentity(home, 'my.host')
+  relay = new BridgeClient(access, device)
   log = []
   relay.setBridgeLogger((line) => log.push(line))
   vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -43,12 +45,12 @@ function holdTimers(): void {
 
 async function connected(): Promise<void> {
   relay.startBridgeClient()
-  await vi.waitFor(() => expect(log).toContain('[BridgeClient] Registered as desktop-my-host'))
+  await vi.waitFor(() => expect(log).toContain(`[BridgeClient] Registered as ${device.getDeviceId()}`))
 }
 
 test('registers as this desktop and never writes the token into the log', async () => {
   await connected()
-  expect(cloud.relay.registrations).toMatchObject([{ deviceId: 'desktop-my-host', name: 'my.host', token }])
+  expect(cloud.relay.registrations).toMatchObject([{ deviceId: device.getDeviceId(), name: 'my.host', token }])
   expect(cloud.relay.registrations[0]?.pairCode).toMatch(/^[0-9A-F]{8}$/)
   expect(log.join('\n')).not.toContain(token)
 })
