@@ -44,9 +44,13 @@ export class QuestionWatch {
 /** Some explain their question before the choices. */
 const EXPLANATION_LINES = 8
 
-/** The question above the choices, or else the line that stands there; of a dialog without choices its title. */
+const LATER_ENTRY = /^[^\p{L}\p{N}]*[2-9][.)\]]\s/u
+
+/** The question above the choices, or else the line that stands there; of a dialog without numbered ones its title. */
 export function questionAbove(view: readonly string[]): string {
   const menu = view.findLastIndex((line) => FIRST_ENTRY.test(line))
+  // a low pane has no room for the question
+  if (menu < 0 && view.some((line) => LATER_ENTRY.test(line))) return ''
   const above = view
     .slice(0, menu < 0 ? undefined : menu)
     .map((line) => line.replace(BORDERS, ''))

@@ -209,6 +209,11 @@ test.each([
     '/home/me/app\r\n\r\n   ❯ Trust this folder\r\n     Remembered.\r\n\r\n     Don’t trust\r\n',
     '',
   ],
+  [
+    'Kimi, above its status line in a tiny pane,',
+    `     the answer Red\r\n   → [2] Blue\r\n     [3] Other\r\n\r\n   ↑↓ select  1-3 / ...\r\n ${'─'.repeat(22)}\r\n k3  ~/known  master […`,
+    '',
+  ],
 ])('%s asks at its start until somebody answers, also when it calls itself ready', async (_, screen, question) => {
   const said: (string | boolean)[] = []
   watcher.onCliAsking((_, isAsking) => said.push(isAsking))
