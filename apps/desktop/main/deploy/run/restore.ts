@@ -332,7 +332,7 @@ export function copyIn(restore: string): { readonly folder: string; readonly pat
  */
 export function countCopy(recorded: string): string | undefined {
   const { folder, path } = copyIn(safeRestore(recorded)) ?? {}
-  return path && `(${folder}find ${path} -type f ! \\( ${NUMBERS} \\) | wc -l)`
+  return path && `(${folder}find ${path} \\( -type f -o -type l \\) ! \\( ${NUMBERS} \\) 2>/dev/null | wc -l)`
 }
 
 /** What a recorded command brings back, from where, as words for the shell in that folder. */

@@ -228,25 +228,22 @@ async function restoreBackups(
       }
       endIfStopped(tools)
       const hasErrors = COPY_ERROR_RE.test(result.output) || CMD_ERR_RE.test(result.output)
-      if (result.ok && !hasErrors) {
+      const isFull = !result.isRunning && DISK_FULL.test(result.output)
+      if ((result.ok && !hasErrors) || (isFull && (await isMovedBack(tools, session, restore)))) {
         restored += 1
-        const { path = '' } = copyIn(restore) ?? {}
-        if (command === restoreByMoving(restore)) report.removed.push(path.slice(path.indexOf('/') + 1))
         break
       }
       report.fail('restore')
       const errors = hasErrors ? `\n检测到错误文本：${lastLines(result.output, 2)}` : ''
-      const moving = DISK_FULL.test(result.output) ? restoreByMoving(restore) : undefined
       const raised = lacksOnlyForbidden(result.output) ? withSudo(command) : undefined
-      const hint = moving
-        ? '框里的命令不再复制，而是把备份直接移回原处，不占空间（这份备份随后就没有了）'
-        : raised
-          ? '这个账号不能写入其中的文件：框里的命令加上了 sudo，文件仍归原来的用户'
-          : '可输入修正后的命令重试（如备份路径不同）'
-      const detail = `$ ${command}
-${endOfCommand(result)}${errors}
-${hint}；跳过就让没能还原的文件保持现在的样子`
-      const question = { text: '还原命令执行失败', detail, draft: moving ?? raised ?? command, canSkip: true }
+      const hint = raised
+        ? '这个账号不能写入其中的文件：框里的命令加上了 sudo，文件仍归原来的用户'
+        : '可输入修正后的命令重试（如备份路径不同）'
+      const rest = isFull
+        ? '有的文件只写了一半：跳过或中止之后，腾出空间再还原一次'
+        : '跳过就让没能还原的文件保持现在的样子'
+      const detail = `$ ${command}\n${endOfCommand(result)}${errors}\n${hint}；${rest}`
+      const question = { text: '还原命令执行失败', detail, draft: raised ?? command, canSkip: true }
       const answer = await run.askUser(question)
       if (answer.action === 'abort') throw new RunEnd('用户中止：还原失败')
       if (answer.action === 'skip') {
@@ -295,6 +292,18 @@ async function isAllBack(session: MainSession, restore: string): Promise<boolean
   const command = findNotRestored(restore)
   const { ok, output } = command ? await runAgainIfLost(session, command) : { ok: false, output: '' }
   return ok && output.trim() === ''
+}
+
+/** On a full disk, half a copy has left half the site. What is moved instead needs no room. */
+async function isMovedBack({ run, report }: RunTools, session: MainSession, restore: string): Promise<boolean> {
+  const command = restoreByMoving(restore)
+  const { ok, output } = command ? await runAgainIfLost(session, command) : { ok: false, output: '' }
+  endIfStopped({ run })
+  if (!ok || COPY_ERROR_RE.test(output)) return false
+  const { path = '' } = copyIn(restore) ?? {}
+  report.line('restore', `（磁盘满了，不够复制：已把备份直接移回原处，${path} 随之没有了）`)
+  report.removed.push(path.slice(path.indexOf('/') + 1))
+  return true
 }
 
 async function clearWay(tools: RunTools, session: MainSession, restore: string, stamp: string): Promise<void> {

@@ -651,7 +651,6 @@ test('a copy that was moved back, since the disk is full, is told to be gone', a
   const version = { id: 'v1', restores: ['cp -af ~/old/site-1/. ~/live/'] }
   const output = 'cp: error writing: No space left on device'
   results['cd ~ && cp -af ~/old/site-1/. ~/live/'] = { ok: false, output }
-  answer = ({ draft = '' }) => ({ action: 'retry', input: draft })
   expect(await runner().deployRollback(order({}), version)).toMatchObject({ ok: true, removed: ['old/site-1'] })
-  expect(filesIn('home/live')).toEqual({ page: 'old' })
+  expect([filesIn('home/live'), questions()]).toEqual([{ page: 'old' }, []])
 })

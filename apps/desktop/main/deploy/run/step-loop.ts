@@ -295,7 +295,7 @@ export class StepLoop {
     const isBackup = step.kind === 'backup'
     const around = isBackup && (await this.#looksInside(step, command)) ? saveAroundItself(command) : undefined
     if (around) say('（备份目录就在要备份的目录里：它留在原处，只备份其余内容）')
-    const putBack = isBackup ? restoreOfHalfMove(command) : undefined
+    let putBack = isBackup ? restoreOfHalfMove(command) : undefined
     // before it begins: nobody may be there to hear how it ends
     if (putBack) this.#noteRestore(command, putBack, folder)
     const result = around
@@ -323,6 +323,11 @@ export class StepLoop {
     if (isBackup && hasFailed && !isOpen && (await this.#hasSavedAllThatGoes(command, output))) {
       say('（没能备份的内容属于别的用户：它留在原处，这次上传也不会动它）')
       return { state: 'passed' }
+    }
+    if (putBack && hasFailed && !isOpen && (await filesInCopy(this.#session, enter(folder) + putBack)) === 0) {
+      // it could not even begin
+      this.#forgetRestore(command, folder)
+      putBack = undefined
     }
     const verdict = await this.#judge(step, command, result, hasFailed)
     // a model may read words better than a list does, but no status
