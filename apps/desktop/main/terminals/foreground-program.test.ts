@@ -24,9 +24,10 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       Object.defineProperty(process, 'platform', { value: system })
       const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
       await until(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 900']))
-      await until(() =>
-        expect(lineForKeys(terminal.pid)).toMatchObject({ inFront: 'awake', behind: [{ pid: terminal.pid }] }),
-      )
+      await until(() => {
+        const { group, behind = [] } = lineForKeys(terminal.pid) ?? {}
+        expect(behind.map(({ pid }) => pid)).toEqual([terminal.pid, Number(group)])
+      })
     }
     terminal.write('\x1a')
     await inFront(/bash$/)
@@ -50,6 +51,8 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
     expect([...stoppedPrograms(terminal.pid)]).toEqual([])
     terminal.write('\x03')
     await inFront(/bash$/)
+    terminal.write(`(bash -c 'exec -a claude sleep 900'; true)\r`)
+    await inFront(/^claude$/)
   } finally {
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()

@@ -1,19 +1,26 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { promisify } from 'node:util'
+import { agentOfCommand } from '../agents/agent-commands.ts'
 import { hasLaterProgram } from '../kit/process-tree.ts'
 import { readProc, readStat } from '../kit/running-programs.ts'
 import type { ProgramActivity } from './terminals.ts'
 
 /**
  * The program in front of a terminal, given the terminal's first process. A script counts by its own name, not as the
- * shell that runs it: many agents are started by one.
+ * shell that runs it: many agents are started by one. So does an agent that a part of the shell waits for: `(claude; true)`.
  */
 export function foregroundProgram(firstPid: number): string | undefined {
   try {
-    const [[program = '', ...args] = []] = programsInFront(firstPid)
-    const script = args.find((arg) => arg && !arg.startsWith('-'))
-    return /(^|\/|-)[a-z]*sh$/.test(program) && script ? script : program || undefined
+    let first: string | undefined
+    for (const command of programsInFront(firstPid)) {
+      const [program = '', ...args] = command
+      const script = args.find((arg) => arg && !arg.startsWith('-'))
+      const name = isShell(program) && script ? script : program
+      if (first === undefined || agentOfCommand(command)) first = name
+      if (!isShell(first)) break
+    }
+    return first || undefined
   } catch {
     // the terminal has just ended
     return undefined
@@ -73,27 +80,36 @@ interface LineForKeys {
   readonly group: string
   /** `asleep`: stopped, as by Ctrl+Z. */
   readonly inFront: 'awake' | 'asleep' | 'gone'
-  /** The shells that these were started from, outermost first. */
+  /** What these were started from, outermost first. */
   readonly behind: readonly { readonly pid: number; readonly isStill: boolean }[]
 }
 
-/** Nothing where the system doesn't tell, as on Windows, or where the terminal has just ended. */
-export function lineForKeys(firstPid: number): LineForKeys | undefined {
+/**
+ * Nothing where the system doesn't tell, as on Windows, or where the terminal has just ended. A shell may wait among the
+ * programs in front for one of them, as in `bash -c 'claude; exec bash'`, and counts as behind it. `held`: those that are
+ * known to be behind, also when what they waited for has ended.
+ */
+export function lineForKeys(firstPid: number, held: ReadonlySet<number> = new Set()): LineForKeys | undefined {
   if (process.platform === 'win32') return undefined
   try {
     const group = groupInFront(firstPid)
-    const all = new Map(process.platform === 'linux' ? treeFromProc(firstPid) : terminalFromPs(firstPid))
-    const living = [...all.values()].filter(([state = 'Z', , itsGroup]) => itsGroup === group && !/^[ZX]/.test(state))
+    const isLinux = process.platform === 'linux'
+    const all = new Map(isLinux ? treeFromProc(firstPid) : terminalFromPs(firstPid))
+    const living = [...all].filter(
+      ([pid, [state = 'Z', , itsGroup]]) => itsGroup === group && !/^[ZX]/.test(state) && !held.has(Number(pid)),
+    )
+    const programs = living.filter(([pid, [, , , name]]) => !isShell((isLinux ? commandOf(pid)[0] : name) ?? ''))
+    const inFront = new Map(programs.length > 0 ? programs : living)
     const behind = new Set<string>()
-    for (const [, parent = ''] of living) {
-      for (let pid = parent; all.has(pid); pid = all.get(pid)![1]!) if (all.get(pid)![2] !== group) behind.add(pid)
+    for (const pid of inFront.keys()) {
+      const above = parentsOf(pid, all)
+      for (const parent of above.slice(above.findLastIndex((parent) => inFront.has(parent)) + 1)) behind.add(parent)
     }
     const isStill = ([state = '']: readonly string[]) => /^[Tt]/.test(state)
-    const isAsleep = living.every(isStill)
-    const inFront = living.length === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake'
+    const isAsleep = [...inFront.values()].every(isStill)
     return {
       group,
-      inFront,
+      inFront: inFront.size === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake',
       behind: [...behind].reverse().map((pid) => ({ pid: Number(pid), isStill: isStill(all.get(pid)!) })),
     }
   } catch {
@@ -101,10 +117,17 @@ export function lineForKeys(firstPid: number): LineForKeys | undefined {
   }
 }
 
-/** As `treeFromProc`. What an agent that was killed has left running belongs to nobody in the terminal. */
+/** The nearest first. */
+function parentsOf(pid: string, all: ReadonlyMap<string, readonly string[]>): string[] {
+  const parents: string[] = []
+  for (let next = all.get(pid)?.[1]; next && all.has(next); next = all.get(next)?.[1]) parents.push(next)
+  return parents
+}
+
+/** As `treeFromProc`, with the program's name behind its group. What an agent that was killed has left running belongs to nobody in the terminal. */
 function terminalFromPs(firstPid: number): [pid: string, stat: string[]][] {
   const [[terminal = ''] = []] = ps('-o', 'tty=', '-p', String(firstPid))
-  const all = ps('-t', terminal, '-o', 'pid=,state=,ppid=,pgid=')
+  const all = ps('-t', terminal, '-o', 'pid=,state=,ppid=,pgid=,args=')
   const tree = all.filter(([pid]) => pid === String(firstPid))
   for (const [parent] of tree) tree.push(...all.filter(([, , itsParent]) => itsParent === parent))
   return tree.map(([pid = '', ...stat]) => [pid, stat])

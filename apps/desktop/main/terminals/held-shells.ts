@@ -74,7 +74,7 @@ export class HeldShells {
     for (const sessionId of [...this.#held.keys()]) this.discard(sessionId)
   }
 
-  #look(held: HeldText, line = lineForKeys(held.session.pty.pid)): void {
+  #look(held: HeldText, line = lineForKeys(held.session.pty.pid, held.shells)): void {
     // a busy system may not say it in time, and a terminal that has ended is told of elsewhere
     const isGone = line && (line.group !== held.group || line.inFront === 'gone')
     if (isGone || (line?.inFront === 'asleep' && this.#sentToSleep.has(held.session.id))) {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { runningPrograms } from '../kit/running-programs.ts'
+import { readStat, runningPrograms } from '../kit/running-programs.ts'
 import { PipeShells } from '../phone/pipe-shells.ts'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
@@ -488,19 +488,24 @@ test('a text that an agent has not read when it ends or falls asleep is run by n
   const bridge = makeBridge()
   const { sessionId } = bridge.shellStreamSpawn(owner, '~', { kind: 'cli', shellBin: '/bin/sh' })
   const text = Array.from({ length: 500 }, (_, i) => `touch ran-${i}`).join('\n')
-  const isAtShell = () => until(() => expect(bridge.shellStreamForegroundProgram(sessionId)).toBe('/bin/sh'))
-  for (const end of ['killed', 'asleep']) {
-    const agent = end === 'killed' ? 'sleep 701' : 'sleep 702'
-    bridge.shellStreamUserInput(sessionId, `sh -c 'stty -isig; exec ${agent}'\r`)
+  const isAtShell = () =>
+    until(() => expect(bridge.shellStreamForegroundProgram(sessionId)).toMatch(/^(?:\/bin\/)?sh$/))
+  for (const [end, agent, start] of [
+    ['killed', 'sleep 701', 'exec sleep 701'],
+    ['asleep', 'sleep 702', 'exec sleep 702'],
+    ['killed in a script that goes on', 'sleep 703', 'sleep 703; exec sh'],
+  ] as const) {
+    bridge.shellStreamUserInput(sessionId, `sh -c 'stty -isig; ${start}'\r`)
     const pid = await until(async () => {
       const found = (await runningPrograms()).find(({ command }) => command.join(' ').startsWith(agent))
       expect(found).toBeDefined()
       return found!.pid
     })
     expect(bridge.shellStreamPaste(sessionId, text, 'task')).toBe(true)
-    process.kill(pid, end === 'killed' ? 'SIGKILL' : 'SIGSTOP')
+    await until(() => expect(readStat(readStat(pid)[1]!)[0], 'the shell behind it stands still').toBe('T'))
+    process.kill(pid, end === 'asleep' ? 'SIGSTOP' : 'SIGKILL')
     if (end === 'asleep') bridge.shellStreamUserInput(sessionId, '\x1a')
-    const after = `after-${end}`
+    const after = `after-${agent.at(-1)}`
     await isAtShell()
     bridge.shellStreamUserInput(sessionId, `\x15touch ${after}\r`)
     await until(() => expect(existsSync(join(home, after))).toBe(true))
