@@ -25,7 +25,14 @@ const json = (value: unknown, status = 200): VendorReply => ({ status, body: JSO
 
 describe('a connection test', () => {
   const ask = (
-    fields: { cli?: CliKind; baseUrl?: string; model?: string; kimiType?: string; apiKey?: string } = {},
+    fields: {
+      cli?: CliKind
+      baseUrl?: string
+      model?: string
+      kimiType?: string
+      apiKey?: string
+      withModels?: boolean
+    } = {},
     asking = requests,
   ) =>
     testProvider(asking, {
@@ -130,6 +137,17 @@ describe('a connection test', () => {
     await ask()
     await ask({ cli: 'gemini' })
     expect(vi.mocked(AbortSignal.timeout).mock.calls.map(([ms]) => ms)).toEqual([30_000, 6000, 6000])
+  })
+
+  test('a vendor who is slow at each address is not asked at all of them', async () => {
+    let now = 0
+    vi.spyOn(performance, 'now').mockImplementation(() => now)
+    vendor.reply = () => {
+      now += 12_000
+      return json({}, 404)
+    }
+    for (const model of ['m', '']) await ask({ baseUrl: `${vendor.url}/x`, model, withModels: true })
+    expect(vendor.paths).toHaveLength(2 * 3)
   })
 
   test('without a model, the first of the list is taken; without a list, the user is asked', async () => {

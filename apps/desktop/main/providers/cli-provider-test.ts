@@ -24,7 +24,8 @@ interface TestOptions extends Endpoint {
  * Does the endpoint answer this key and this model? Only a real request of the agent's own kind tells: a connection says
  * nothing of the key, and a model in the list may still be refused.
  */
-export async function testProvider(requests: VendorRequests, given: TestOptions): Promise<ProviderTestResult> {
+export async function testProvider(vendor: VendorRequests, given: TestOptions): Promise<ProviderTestResult> {
+  const requests = vendor.forOnePress()
   const endpoint = { ...given, baseUrl: given.baseUrl.trim() }
   const refuse = (detail: string) => ({ ok: false, detail, attempts: [] })
   if (!isUsableAddress(endpoint.baseUrl)) return refuse('Base URL 不合法（要以 http(s):// 开头）')
@@ -48,12 +49,12 @@ export async function testProvider(requests: VendorRequests, given: TestOptions)
   for (const request of candidates) {
     const attempt = await requests.send(request)
     attempts.push(attempt)
-    if (!isElsewhere(attempt)) break
+    if (!isElsewhere(attempt) || requests.isOver) break
   }
   const last = attempts.at(-1)
   // who waits for a host that says nothing has waited long enough
-  const isSilent = last?.status === null
-  const models = given.withModels === false || isSilent ? undefined : await probeModels(requests, endpoint)
+  const isEnough = last?.status === null || requests.isOver
+  const models = given.withModels === false || isEnough ? undefined : await probeModels(requests, endpoint)
   const [own, other] = candidates
   // this protocol has no request small enough to ask a model, so its list has to tell
   const known = protocolOf(endpoint).form === 'generateContent' ? pickModelNames(last?.body ?? '') : undefined

@@ -104,6 +104,7 @@ export async function probeModels(requests: VendorRequests, endpoint: Endpoint):
       }
     const error = isAnswer ? `HTTP ${status} 返回的不是模型列表` : (attempt.error ?? `HTTP ${status} ${snippet}`.trim())
     firstFailure ??= { url, status, error }
+    if (requests.isOver) break
   }
   const { url = '', status = null, error = '' } = firstFailure ?? {}
   return { ...nothing, url, status, error: `${error}。逐条结果：${trail.join('；')}` }
@@ -118,7 +119,7 @@ export async function listModels(requests: VendorRequests, given: Endpoint): Pro
   const fault = keyFault(endpoint.apiKey)
   if (fault) return refuse(fault)
   if (!URL.canParse(endpoint.baseUrl)) return refuse('该端点没有可用的模型列表接口——请手动填模型名')
-  const { url, names, error } = await probeModels(requests, endpoint)
+  const { url, names, error } = await probeModels(requests.forOnePress(), endpoint)
   if (error !== undefined) return { ...refuse(`拿不到模型列表：${error}。可手动填模型名`), via: url }
   return { ok: true, models: names, via: url }
 }

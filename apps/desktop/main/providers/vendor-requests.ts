@@ -23,9 +23,20 @@ export interface VendorRequest {
 /** Asks model vendors. Every question ends in an answer or in the reason why there is none, and neither holds the key. */
 export class VendorRequests {
   readonly #timeoutMs: number | undefined
+  readonly #end: number
 
-  constructor(timeoutMs?: number) {
+  constructor(timeoutMs?: number, end = Number.POSITIVE_INFINITY) {
     this.#timeoutMs = timeoutMs
+    this.#end = end
+  }
+
+  /** For all that one press of the user's has to ask: together it takes no longer than a model may think. */
+  forOnePress(): VendorRequests {
+    return new VendorRequests(this.#timeoutMs, performance.now() + MODEL_TIMEOUT_MS)
+  }
+
+  get isOver(): boolean {
+    return performance.now() >= this.#end
   }
 
   async send(given: VendorRequest): Promise<ProviderRequestAttempt> {
@@ -34,7 +45,8 @@ export class VendorRequests {
     const url = withoutKey(request.url, apiKey)
     const start = performance.now()
     const ms = () => Math.round(performance.now() - start)
-    const timeoutMs = this.#timeoutMs ?? (request.isForModel ? MODEL_TIMEOUT_MS : TIMEOUT_MS)
+    const usual = this.#timeoutMs ?? (request.isForModel ? MODEL_TIMEOUT_MS : TIMEOUT_MS)
+    const timeoutMs = Math.max(0, Math.min(usual, Math.ceil(this.#end - start)))
     const signal = AbortSignal.timeout(timeoutMs)
     try {
       const response = await follow(request, signal)
