@@ -20,6 +20,8 @@ import type { Account } from './real-server/real-server.ts'
 import { TestServer, type TestServerOptions } from './ssh-server.ts'
 import { waitFor } from './wait-for.ts'
 
+const HIDDEN = /\x1b\][^\x07]*\x07/g
+
 /** A server, and everything between it and a run, with real terminals and the system's own SSH client. */
 export class DeployStage<Host extends TestServer | Account = TestServer> {
   readonly host: Host
@@ -30,6 +32,8 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
   readonly events: DeployProgressEvent[] = []
   /** How the user answers. Without it every question ends the run. */
   answer: (question: DeployQuestion) => DeployQuestionAnswer | undefined = () => ({ action: 'abort' })
+  /** Its pseudo-terminal brings nothing but what is shown. */
+  isOnWindows = false
   readonly #folder = mkdtempSync(join(tmpdir(), 'deploy-'))
   readonly #terminals: ShellBridge
   readonly #contexts = new RunContexts(() => {})
@@ -68,8 +72,10 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
       broadcast: () => undefined,
     })
     // what is stored is the password itself here
+    const open = clientOpener(this.#terminals, () => {})
     this.ssh = new DeploySsh(
-      clientOpener(this.#terminals, () => {}),
+      ({ onOutput, ...client }) =>
+        open({ ...client, onOutput: (data) => onOutput(this.isOnWindows ? data.replace(HIDDEN, '') : data) }),
       async (data) => data,
     )
     this.transport = openTransport(this.ssh, environment)

@@ -62,7 +62,7 @@ test.concurrent('a move that ended just before the connection was lost is not do
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
   await session.sshExec('mkdir -p a/b/c && cd a/b/c')
-  const moved = session.sshExec('cd ..')
+  const moved = session.sshExec('cd ..', { onLine: () => {} })
   await waitFor(() => stage.host.typed.includes('cd ..'), 'the note of it')
   stage.host.drop()
   await moved
@@ -74,6 +74,7 @@ test.concurrent('a move that ended just before the connection was lost is not do
 
 test.concurrent('a fresh login has what was prepared in the lost one, or the run ends', async (context) => {
   const stage = await scene(context)
+  stage.isOnWindows = true
   writeFileSync(join(stage.host.home, 'settings'), 'export REGION=north\n')
   const session = stage.transport.openMainSession(stage.run, stage.server)
   for (const line of [

@@ -102,8 +102,9 @@ export const ours = (line: string) => ` { pl_quiet=1; { ${line.trim()}; } && :; 
 /**
  * One line that bash, zsh, dash and busybox understand alike. Some set their prompt anew each time, so ours is set
  * behind that. It shows the last command's status; the line itself doesn't, so its echo is no prompt. A `-` behind the
- * status says that the shell is busybox. Whatever `pl_note` names runs before each prompt. What is started here goes on
- * when the connection ends, and what begins with a blank stays out of the user's history.
+ * status says that the shell is busybox. Whatever `pl_note` names runs before each prompt and stands in it: the
+ * pseudo-terminal of Windows brings nothing but what is shown. What is started here goes on when the connection ends, and
+ * what begins with a blank stays out of the user's history.
  */
 export function promptRequest(name: string, serial: number): string {
   const zsh =
@@ -116,7 +117,7 @@ export function promptRequest(name: string, serial: number): string {
   // a shell inside may have inherited it, and must not call it from itself
   const bash = `*pl_hook*) ;; *) pl_hook=\${PROMPT_COMMAND-} PROMPT_COMMAND='${hook}';; esac`
   return [
-    ` pl=${serial} PS1='[${name}:$pl:$?'$([ "\${BASH_VERSION-}\${ZSH_VERSION-}" ] || case $(readlink /proc/$$/exe) in *busybox) echo -;; esac 2>/dev/null)'$({ \${pl_note-:} $-; } 3>&2 2>/dev/null)]$ ' PS2='[${name}]> '`,
+    ` pl=${serial} PS1='[${name}:$pl:$?'$([ "\${BASH_VERSION-}\${ZSH_VERSION-}" ] || case $(readlink /proc/$$/exe) in *busybox) echo -;; esac 2>/dev/null)'$({ \${pl_note-:} $-; } 2>/dev/null)]$ ' PS2='[${name}]> '`,
     "trap '' HUP",
     'pl_ps=$PS1',
     `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,

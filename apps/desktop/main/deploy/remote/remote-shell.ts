@@ -55,9 +55,6 @@ export type CommandEnd = {
   | { readonly state: 'stopped' }
 )
 
-/** Terminals show nothing of it. Between it and our prompt stands what others have put before that, such as `(venv)`. */
-const NOTE = /(?:\x1b\]pl;(\d+) (\d+) ((?:(?!\x1b\]pl;)[^\x07])*)\x07(?:(?!\x1b\]pl;)[\s\S])*?)?/
-
 type End = CommandEnd extends infer Each ? (Each extends unknown ? Omit<Each, 'output'> : never) : never
 
 /** What a shell has noted of itself before its prompt. */
@@ -118,7 +115,11 @@ class Turn {
 export class RemoteShell {
   readonly #write: (keys: string) => boolean
   readonly #name = `pl-${randomTail(8)}`
-  readonly #prompt = new RegExp(`${NOTE.source}\\[${this.#name}:(\\d*):(\\d+)(-?)\\]\\$`, 'g')
+  /** Others may have put something before it, such as `(venv)`. */
+  readonly #prompt = new RegExp(
+    `(?:\\([^()\\s]+\\) )?\\[${this.#name}:(\\d*):(\\d+)(-?)(?: (\\d+) (\\d+) ([^]*?))?\\]\\$`,
+    'g',
+  )
   /** Stands in each prompt that was asked for, so that an older one can't be taken for it. */
   #serial = 0
   /** Of the last prompt. Nothing: its shell hasn't learnt to note anything. */
@@ -257,7 +258,7 @@ export class RemoteShell {
     const turn = this.#turn
     const { tail, length } = turn.output
     for (const match of tail.matchAll(this.#prompt)) {
-      const { 0: prompt, 1: kept, 2: processId, 3: folder = '', 4: serial, 5: status, 6: busybox, index } = match
+      const { 0: prompt, 1: serial, 2: status, 3: busybox, 4: kept, 5: processId, 6: folder = '', index } = match
       const place = length - tail.length + index
       // a shell may draw its prompt anew while a line is typed, such as when a job in the background has ended
       if (place < turn.readTo || turn.output.start < 0 || place < turn.output.start) continue

@@ -112,6 +112,9 @@ export const openStore = (old: string | undefined, isInner: boolean) =>
 /** Left for good, and not because the connection is gone: then the next login still needs the state. */
 const FORGET_ON_EXIT = `trap '[ -t 0 ] && rm -rf "$pl_dir"' EXIT`
 
+/** In prompts of zsh a `%` has a meaning. */
+const FOLDER: Record<Kind, string> = { bash: '$PWD', zsh: `\${PWD//\\%/%%}`, other: '$PWD' }
+
 /**
  * Teaches a shell `pl_save`, which keeps the state in a file before each prompt, and tells where the shell stands. What a full
  * disk has cut off never replaces what is complete.
@@ -135,7 +138,7 @@ export const keepState = (kind: Kind): readonly string[] => {
       # without its terminal only bash goes on to the end of a line
       [ -t 0 ] || ${kind === 'bash' ? 'pl_file=$pl_file.late' : 'return'}
       pl_list "$1" >|"$pl_file.new" && mv -f "$pl_file.new" "$pl_file" || pl_at=0
-      printf '\\033]pl;%s %s %s\\007' "$pl_at" "$$" "$PWD" >&3
+      printf ' %s %s %s' "$pl_at" "$$" "${FOLDER[kind]}"
       return $pl_was
     }
     pl_at=0 pl_note=pl_save`
