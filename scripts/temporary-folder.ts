@@ -15,7 +15,7 @@ export function useTemporaryFolder(): string {
     if (maker && !isAlive(maker)) remove(join(tmpdir(), name))
   }
   const folder = mkdtempSync(join(tmpdir(), `${PREFIX}${process.pid}-`))
-  process.env.TMPDIR = folder
+  process.env[process.platform === 'win32' ? 'TEMP' : 'TMPDIR'] = folder
   process.on('exit', () => remove(folder))
   return folder
 }

@@ -32,7 +32,7 @@ async function runTests(words: readonly string[]): Promise<boolean> {
   const report = join(useTemporaryFolder(), 'report.json')
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
   // a run that was ended would otherwise go on, beside the next one and with the same accounts
-  const withThis = ['--import', join(root, 'scripts/end-with-parent.mjs')]
+  const withThis = ['--import', import.meta.resolve('./end-with-parent.mjs')]
   const vitest = join(root, 'node_modules/vitest/vitest.mjs')
   const tries = words.length > 0 ? '--retry=0' : '--retry=1'
   const tests = spawn(process.execPath, [...withThis, vitest, 'run', ...words, tries, ...reporters], {

@@ -22,7 +22,8 @@ function listFromProc(): RunningProgram[] {
   })
 }
 
-const WINDOWS_LIST = 'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }'
+/** `Write-Host` alone breaks no line where the console would end. */
+const WINDOWS_LIST = 'Get-CimInstance Win32_Process | ForEach-Object { Write-Host "$($_.ProcessId) $($_.CommandLine)" }'
 
 async function listFromSystem(): Promise<RunningProgram[]> {
   const isWindows = process.platform === 'win32'
