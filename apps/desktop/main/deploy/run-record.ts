@@ -19,7 +19,7 @@ import {
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
-import { backupRestoreOf } from './run/restore.ts'
+import { backupRestoreOf } from './run/backup-command.ts'
 
 const deployOrigin = oneOf('desktop', 'mobile')
 export type DeployOrigin = ReadBy<typeof deployOrigin>

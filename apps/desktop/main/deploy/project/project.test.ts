@@ -15,7 +15,9 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { canServe } from '../../../test/support/real-server/real-server.ts'
-import { backupRestoreOf, COPY_ERROR_RE, keepReplaced, safeRestore } from '../run/restore.ts'
+import { backupRestoreOf } from '../run/backup-command.ts'
+import { COPY_ERROR_RE } from '../run/copy-command.ts'
+import { keepReplaced, safeRestore } from '../run/restore.ts'
 import {
   findArtifact,
   findArtifactFromBuildLog,

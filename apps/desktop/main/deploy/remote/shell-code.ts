@@ -12,7 +12,7 @@ import { shellPath } from '@kelvaron/shared'
  */
 
 /** Written in lines, but typed as one: each line that is typed waits for a prompt. The blank keeps it out of the history. */
-function inOneLine(code: string): string {
+export function inOneLine(code: string): string {
   const lines = code.split('\n').map((line) => line.trim())
   return lines
     .filter((line) => line && !line.startsWith('#'))

@@ -2,7 +2,8 @@ import { basename, posix } from 'node:path'
 import { OLD_FILES_LOST, shellPath, shellWord, shq } from '@kelvaron/shared'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
-import { COPY_ERROR_RE, pathsIn } from './restore.ts'
+import { COPY_ERROR_RE } from './copy-command.ts'
+import { pathsIn } from './restore.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 
 const COPY_MS = 15 * 60_000

@@ -1,17 +1,17 @@
 import type { DeployBackup } from '@kelvaron/shared'
 import { CMD_ERR_RE, DISK_FULL, endOfCommand, lastLines } from '../remote/text.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
+import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
 import { concludeRun } from './health-verdict.ts'
 import { waitForOthers } from './other-runs.ts'
 import {
-  COPY_ERROR_RE,
   clearWayFor,
   copyIn,
   findAdded,
   findNotRestored,
   type Keep,
   keepReplaced,
-  lacksOnlyForbidden,
+  patternIn,
   restoreByMoving,
   safeRestore,
   sparingRestore,
@@ -53,11 +53,12 @@ export async function rollback(
   const loop = new StepLoop(tools, session, stamp)
   let backup: DeployBackup | undefined
   try {
-    const restores = version.restores.map(safeRestore)
+    const recorded = version.restores.map(safeRestore)
     await waitForOthers(tools, session, 'restore')
-    await findCopies(tools, session, restores)
-    await askAboutLosses(tools, session, restores, version.files)
-    await askAboutMixedCopies(tools, restores)
+    await findCopies(tools, session, recorded)
+    await askAboutLosses(tools, session, recorded, version.files)
+    await askAboutMixedCopies(tools, recorded)
+    const restores = await spellOut(tools, session, recorded)
     const kept = await keepWhatGoes(tools, session, restores, stamp)
     if (kept.length > 0) {
       backup = await backupOf(session, kept)
@@ -86,7 +87,7 @@ async function findCopies(tools: RunTools, session: MainSession, restores: reado
     if (!copy) continue
     const { ok, output } = await runAgainIfLost(
       session,
-      `${copy.folder}test -e ${copy.path} || test -L ${copy.path} || echo gone`,
+      `${copy.folder}ls -d ${copy.path} >/dev/null 2>&1 || echo gone`,
     )
     endIfStopped(tools)
     // `sudo` may have asked for a password before
@@ -135,6 +136,18 @@ async function askAboutMixedCopies({ run, report }: RunTools, restores: readonly
   if (answer.action !== 'skip') throw new RunEnd('用户中止：这一版的几个目录备份在了一起。没有做任何改动')
   report.running('restore')
   report.warn('restore', '几个目录的文件可能混在一起')
+}
+
+/** A pattern such as `*.jar` stands for several files, and what each of them replaces has to be kept. */
+async function spellOut(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<string[]> {
+  const all: string[] = []
+  for (const restore of restores) {
+    const pattern = patternIn(restore)
+    const { ok, output } = pattern ? await runAgainIfLost(session, pattern.list) : { ok: false, output: '' }
+    endIfStopped(tools)
+    all.push(...(pattern && ok ? output.trim().split('\n').map(pattern.restoreOf) : [restore]))
+  }
+  return all
 }
 
 /**

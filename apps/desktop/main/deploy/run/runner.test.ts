@@ -646,6 +646,20 @@ test('a rollback asks when something does not come back, and needs something to 
   expect(openSessions).toBe(0)
 })
 
+test('what a rollback replaces by a pattern can come back as well', async () => {
+  const old = { 'a.jar': 'old', 'b.jar': 'old', conf: 'old' }
+  const writeApp = (text: string) =>
+    write(Object.fromEntries(Object.keys(old).map((name) => [`home/app/${name}`, text])))
+  writeApp('old')
+  write({ 'home/bak/mine': '' })
+  const { backup } = await runner().deployExecute(order({ steps: [card('a', 'backup', ['cp app/*.jar bak/'])] }))
+  writeApp('new')
+  const back = await runner().deployRollback(order({}), { id: 'v', ...backup! })
+  expect(filesIn('home/app')).toEqual({ ...old, conf: 'new' })
+  await runner().deployRollback(order({}), { id: 'v', ...back.backup! })
+  expect([filesIn('home/app'), questions()]).toEqual([{ 'a.jar': 'new', 'b.jar': 'new', conf: 'new' }, []])
+})
+
 test('a copy that was moved back, since the disk is full, is told to be gone', async () => {
   write({ 'home/old/site-1/page': 'old', 'home/live/page': 'new' })
   const version = { id: 'v1', restores: ['cp -af ~/old/site-1/. ~/live/'] }

@@ -7,19 +7,8 @@ import { isBlankProbe } from '../remote/readiness.ts'
 import { CMD_ERR_RE, endOfCommand, lastLines, suggestMkdirFix } from '../remote/text.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import {
-  hardenCommand,
-  hasNoSource,
-  isSameButForTime,
-  isStartCommand,
-  otherScript,
-  stampFromNotes,
-  stepWaitMs,
-} from './commands.ts'
-import { refusalOf } from './refusal.ts'
-import {
   backupRestoreOf,
   bringBackLiving,
-  COPY_ERROR_RE,
   completeBackup,
   discardOfCopy,
   dropCutOff,
@@ -27,7 +16,6 @@ import {
   fillIn,
   findUnsaved,
   intoOwnFolder,
-  lacksOnlyForbidden,
   lookAround,
   placeFor,
   restoreOfHalfMove,
@@ -36,7 +24,18 @@ import {
   savesPage,
   sharesFolder,
   sourceOf,
-} from './restore.ts'
+} from './backup-command.ts'
+import {
+  hardenCommand,
+  hasNoSource,
+  isSameButForTime,
+  isStartCommand,
+  otherScript,
+  stampFromNotes,
+  stepWaitMs,
+} from './commands.ts'
+import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
+import { refusalOf } from './refusal.ts'
 import { endIfStopped, filesInCopy, inPlainShell, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { claimCopies, renewCopies, withOwnList } from './version-cleanup.ts'
 import { enter } from './work-folder.ts'

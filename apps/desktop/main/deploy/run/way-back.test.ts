@@ -268,6 +268,7 @@ test.concurrent.for([
   'cp -a ~/shop/ ~/old/',
   'mv ~/shop ~/shop.bak && mkdir ~/shop',
   '\\cp -r ~/shop/* ~/backups/',
+  'cp ~/shop/*.html ~/backups',
   'sudo cp -a ~/shop ~/old',
 ])('each of two publishes has a copy of its own, however that is typed: %s', async (command, context) => {
   const { stage, account, onServer, project, publish, goBack, lost } = await scene(context)

@@ -1,0 +1,54 @@
+import { posix } from 'node:path'
+import { readShellWords, shellWord } from '@kelvaron/shared'
+import { inOneLine } from '../remote/shell-code.ts'
+
+/** What backups and ways back have in common: plain `cp` and `mv`, as they are typed. */
+
+/** A word as it is typed, quotes included. An option is none. */
+export const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
+export const SUDO = '(?:sudo\\s+(?:-n\\s+)?)?'
+/** `cp -a `, from where, and to where. */
+export const COPY = new RegExp(`^((?:cp|mv)\\s+(?:-[a-zA-Z]+\\s+)*)(${WORD})\\s+(${WORD})$`)
+
+/** `site/*` or `site/.`: not the folder, but what is in it. */
+export const isWholeFolder = (path: string) => /(?:^|\/)[*.]$/.test(path)
+
+export const withoutEndSlashes = (path: string) => path.replace(/\/+$/, '')
+
+/** As it has to be typed. The shell fills in patterns, so they stay as they are. */
+export function nameOf(path: string): string {
+  const [word] = readShellWords(path) ?? []
+  return word?.isLiteral ? shellWord(posix.basename(word.text)) : (/[^/]*(?=\/*$)/.exec(path)?.[0] ?? '')
+}
+
+/** A script of our own in a command. Its `$1` and so on are `words`, which the shell around it reads first. */
+export const script = (code: string, ...words: readonly string[]) =>
+  `sh -c '${inOneLine(code).trim()}' sh ${words.join(' ')}`
+
+const TAKE_RIGHTS = `
+  l() { (cd "$1" && LC_ALL=C find . -type d ! -path "*[[:cntrl:]]*" -print0) | (cd "$2" && xargs -0 stat -c "%a %u:%g %n"); }
+  # the rights in the second place that are not those in the first
+  { l "$1" "$1"; l "$1" "$1"; l "$1" "$2"; } 2>/dev/null | sort | uniq -u | while read -r m o f; do
+    chmod "$m" "$1/$f"
+    chown "$o" "$1/$f"
+  done 2>/dev/null
+  :`
+
+/** Folders that were made for a copy get the rights of their originals, or a restore would close those to the web server. */
+export const takeRights = (copy: string, original: string) => script(TAKE_RIGHTS, copy, original)
+
+/** `cp` and `mv` say what they left out, and in many more words than the usual ones. */
+export const COPY_ERROR_RE = /^(?:cp|mv): /m
+
+const REFUSED = /Permission denied|Operation not permitted|权限不够|不允许的操作/
+
+/** A copy that lacks only files which its user may not read is whole otherwise. On a full disk one would be cut off. */
+export function lacksOnlyForbidden(output: string): boolean {
+  const errors = output.split('\n').filter((line) => COPY_ERROR_RE.test(line))
+  return errors.length > 0 && errors.every((line) => REFUSED.test(line))
+}
+
+/** In a service's folder these belong to the process that runs now, and not to a version: its number, and where it is reached. */
+export const NUMBERS = String.raw`-type f -size -20c \( -iname "*pid*" -o -iname "*lock*" \)`
+/** In a loop over such files: goes on to the next one unless the process runs that `f` names. */
+export const IF_LIVING = 'p=; read -r p <"$f"; case $p in ""|*[!0-9]*) continue;; esac; [ -d "/proc/$p" ] || continue'
