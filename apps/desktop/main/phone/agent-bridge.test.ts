@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { Listeners } from '../kit/listeners.ts'
-import type { Terminals } from '../terminals/terminals.ts'
+import type { AgentInFront, Terminals } from '../terminals/terminals.ts'
 import { AgentBridge } from './agent-bridge.ts'
 import { CommandShells } from './command-shells.ts'
 import { OneCommands } from './one-command.ts'
@@ -18,6 +18,9 @@ let shells: CommandShells
 let commands: OneCommands
 let bridge: AgentBridge
 let lines: string[]
+/** In the terminal `t1`. */
+let inFront: AgentInFront
+let asks: boolean
 let port: number
 
 beforeEach(async () => {
@@ -32,13 +35,17 @@ beforeEach(async () => {
   lines = []
   const terminals: Partial<Terminals> = {
     sseSubscribers: output,
-    shellStreamGetKind: () => undefined,
+    shellStreamGetKind: (sessionId) => (sessionId === 't1' ? 'local' : undefined),
+    shellStreamAgentInFront: () => inFront,
+    shellStreamHasBegunLine: () => false,
+    shellStreamRunCommand: () => true,
     shellStreamList: () => [],
     shellStreamRename: () => false,
   }
   bridge = new AgentBridge({
     ...{ shells, commands, terminals: terminals as Terminals },
     queue: { taskQueueRunCommand: async () => ({ ok: false }), taskQueueMarkMachineSession: () => {} },
+    screens: { isCliPromptPending: () => asks },
     window: () => undefined,
     readEnv: ([key = '']) => environment[key],
     lifecycleLog: (line) => lines.push(line),
@@ -93,6 +100,18 @@ test('a command that prints without end is ended, with all that it started', asy
   expect(body).toMatchObject({ ok: false, error: '命令输出超过 10 MB，已结束' })
   const pid = Number(body.output.slice(0, body.output.indexOf('\n')))
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'))
+})
+
+test.each<[AgentInFront, boolean, boolean]>([
+  ['no', false, true],
+  ['claude', false, false],
+  // Windows names no program
+  ['unknown', false, true],
+  ['unknown', true, false],
+])('a line for a shell answers no agent: %s in front, which asks: %s', async (agent, isAsking, ok) => {
+  inFront = agent
+  asks = isAsking
+  expect(await ask('term/exec', { sessionId: 't1', command: 'git push' })).toMatchObject({ body: { ok } })
 })
 
 test('a shell that was made keeps its folder between commands', async () => {

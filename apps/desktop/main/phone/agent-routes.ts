@@ -13,6 +13,7 @@ import {
 import type { HostWindow } from '../host/host.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
+import type { Sensing } from '../sensing/sensing.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import { listDirsForPicker } from '../terminals/dir-browse.ts'
 import type { Terminals } from '../terminals/terminals.ts'
@@ -29,6 +30,7 @@ export interface AgentRouteDeps {
   readonly shells: CommandShells
   readonly commands: OneCommands
   readonly queue: Pick<TaskQueue, 'taskQueueRunCommand' | 'taskQueueMarkMachineSession'>
+  readonly screens: Pick<Sensing, 'isCliPromptPending'>
   readonly window: () => HostWindow | undefined
 }
 

@@ -14,6 +14,7 @@ import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
+import type { Sensing } from '../sensing/sensing.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import { listDirsForPicker } from '../terminals/dir-browse.ts'
 import type { EndedTerminal, Terminals } from '../terminals/terminals.ts'
@@ -33,6 +34,7 @@ export interface PhoneTerminalsDeps {
   readonly terminals: Terminals
   readonly shells: CommandShells
   readonly queue: Pick<TaskQueue, 'taskQueueRunCommand'>
+  readonly screens: Pick<Sensing, 'isCliPromptPending'>
   readonly window: () => HostWindow | undefined
   /** Sends the phones what stands in a terminal now. */
   readonly redraw: (sessionId: string) => void
@@ -104,10 +106,11 @@ interface CommandOutcome extends Outcome {
 
 /** In a terminal, or else in the shell of that name. */
 export async function runCommand(
-  { terminals, queue, shells }: Pick<PhoneTerminalsDeps, 'terminals' | 'queue' | 'shells'>,
+  deps: Pick<PhoneTerminalsDeps, 'terminals' | 'queue' | 'screens' | 'shells'>,
   sessionId: string,
   command: string,
 ): Promise<CommandOutcome> {
+  const { terminals, queue, shells } = deps
   const kind = terminals.shellStreamGetKind(sessionId)
   if (kind === undefined) {
     const { success: ok, output, error } = await shells.run(sessionId, command)
@@ -115,13 +118,19 @@ export async function runCommand(
   }
   // a line must neither join what its user has begun nor answer an agent's question
   const outcome =
-    kind === 'cli' ? await queue.taskQueueRunCommand(sessionId, command) : runLine(terminals, sessionId, command)
+    kind === 'cli' ? await queue.taskQueueRunCommand(sessionId, command) : runLine(deps, sessionId, command)
   return { ...outcome, sessionId, output: outcome.ok ? '命令已发送到桌面终端' : '' }
 }
 
-function runLine(terminals: Terminals, sessionId: string, command: string): Outcome {
+function runLine(
+  { terminals, screens }: Pick<PhoneTerminalsDeps, 'terminals' | 'screens'>,
+  sessionId: string,
+  command: string,
+): Outcome {
   const agent = terminals.shellStreamAgentInFront(sessionId)
-  if (agent !== 'no' && agent !== 'unknown') return { ok: false, error: '终端里开着 CLI，请直接在终端里输入' }
+  // Windows names none, but its question can be seen
+  const isOpen = agent === 'unknown' ? screens.isCliPromptPending(sessionId) : agent !== 'no'
+  if (isOpen) return { ok: false, error: '终端里开着 CLI，请直接在终端里输入' }
   if (terminals.shellStreamHasBegunLine(sessionId)) {
     return { ok: false, error: '终端里有一行还没发出，请先发出或清掉它' }
   }
