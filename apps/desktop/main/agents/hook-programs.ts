@@ -19,7 +19,7 @@ export const CODEX_BRIDGE = 'codex-notify.cjs'
 export const PROGRAM_NAMES = [CLAUDE_SHIM, KIMI_SHIM, HOOK_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM, CODEX_BRIDGE]
 
 /** Stands in each program, so that changed content is written anew. */
-export const HOOK_SCRIPT_VERSION = 5
+export const HOOK_SCRIPT_VERSION = 6
 
 interface HookProgram {
   readonly name: string
@@ -58,11 +58,14 @@ function batchShim(name: string, bridge: string, agent: string): string {
   ].join('\r\n')
 }
 
+/** A Claude Code without a terminal was started by another agent: its questions are not the user's. */
+const ONLY_IN_TERMINAL = `case $(ps -o tty= -p "$CLAUDE_PID" 2>/dev/null) in '?'*) exit 0 ;; esac\n`
+
 function shellShim(name: string, bridge: string, agent: string): string {
   return `#!/bin/sh
 # ${name} v${HOOK_SCRIPT_VERSION}
 [ -n "$KELVARON_HOOK_EXE" ] && [ -n "$KELVARON_HOOK_DIR" ] || exit 0
-ELECTRON_RUN_AS_NODE=1 "$KELVARON_HOOK_EXE" "$KELVARON_HOOK_DIR/${bridge}" ${agent} "$@"
+${agent === 'claude' ? ONLY_IN_TERMINAL : ''}ELECTRON_RUN_AS_NODE=1 "$KELVARON_HOOK_EXE" "$KELVARON_HOOK_DIR/${bridge}" ${agent} "$@"
 exit 0
 `
 }

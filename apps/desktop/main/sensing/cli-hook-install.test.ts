@@ -1,4 +1,5 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   chmodSync,
   existsSync,
@@ -274,6 +275,18 @@ describe.skipIf(process.platform === 'win32')('the installed programs', () => {
     const { command } = JSON.parse(read(claudeFile)).hooks.Stop[0].hooks[0]
     const run = spawnSync('sh', ['-c', command], { env: { ...variables(), ...changed }, input, encoding: 'utf8' })
     expect(run).toMatchObject({ status: 0, stdout: '', stderr: '' })
+    expect(existsSync(spool())).toBe(false)
+  })
+
+  test('tell nothing of a Claude Code that another agent has started, without a terminal', async () => {
+    installer().installCliHooks()
+    const { command } = JSON.parse(read(claudeFile)).hooks.Stop[0].hooks[0]
+    const inner = spawn('sh', ['-c', `CLAUDE_PID=$$; export CLAUDE_PID; echo '{}' | ${command}`], {
+      env: variables(),
+      detached: true,
+      stdio: 'ignore',
+    })
+    await once(inner, 'close')
     expect(existsSync(spool())).toBe(false)
   })
 })
