@@ -219,6 +219,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     else if (isFinished(task)) showToast('已经执行完，改动没有生效', 'warn')
     else {
       corrections.told(task)
+      // its user may have gone on writing while his own words were saved
+      if (stripImageLines(task.detail) === patch.detail?.trim()) return false
       showToast(
         `这条任务刚在别处改成了「${shorten(task.detail || task.title, 60)}」。再点一次保存，就换成你写的`,
         'warn',
