@@ -19,6 +19,13 @@ test.each([
   ],
   ['a refusal', gone('me@h: Permission denied (publickey,password).'), '账号或密码不对', true],
   ['a server that takes keys only', gone('me@h: Permission denied (publickey).'), '只接受密钥登录', false],
+  ['a login too many', gone("Too many logins for 'me'.\nConnection to h closed."), '同时登录的次数', false],
+  [
+    'an account without a shell',
+    gone('This account is currently not available.'),
+    '登录没有完成，服务器最后输出',
+    false,
+  ],
   ['a server that is away', gone('ssh: connect to host h port 22: Connection refused'), '连接被拒绝', false],
 ])('%s', (_what, end, text, mayHelp) => {
   expect(loginFailure(end, { host: 'h', hasPassword: true, isKey: false, exitCode: 255 })).toContain(text)

@@ -75,6 +75,9 @@ function reasonIn(output: string, host: string, hasPassword: boolean): string {
   if (says(/REMOTE HOST IDENTIFICATION HAS CHANGED|Host key verification failed/)) {
     return '服务器的主机密钥和上次不一样——确认服务器重装过或换过之后，用 ssh-keygen -R 删掉旧记录再试'
   }
+  if (says(/Too many logins/i)) {
+    return '这个账号同时登录的次数到了服务器的上限（maxlogins）——先退出别处的登录再试；发布自己要同时登录两次，上限是 1 就请管理员放宽'
+  }
   if (says(TOO_MANY)) return `${WRONG_PASSWORD_AT_ONCE}——到「服务器管理」重新输入密码后再试`
   if (hasPassword && says(/Permission denied \(publickey\)/i)) {
     return '这台服务器不接受密码，只接受密钥登录——到「服务器管理」把登录方式改成密钥'
@@ -92,5 +95,5 @@ function reasonIn(output: string, host: string, hasPassword: boolean): string {
   if (says(/Connection (?:closed|reset)|closed by remote host|pl_hook/i)) {
     return '登录还没完成，连接就断了——网络不稳，或服务器断开了连接，请重试'
   }
-  return `连接超时——服务器最后输出：${output.trim().slice(-QUOTED_LENGTH)}`
+  return `登录没有完成，服务器最后输出：${output.trim().slice(-QUOTED_LENGTH)}`
 }

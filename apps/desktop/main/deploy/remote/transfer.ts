@@ -121,8 +121,7 @@ export async function runScp(
   onLine: LineListener,
 ): Promise<Outcome> {
   const { localPath, isFolder } = copy
-  // before a folder is sent, somebody has looked at its rights there
-  const problem = isFolder ? undefined : await ssh.whyAway(run, server)
+  const problem = await ssh.whyAway(run, server)
   if (problem) return { ok: false, error: problem }
   ssh.leaveBeside(run)
   const folder = isFolder ? localPath : dirname(localPath)

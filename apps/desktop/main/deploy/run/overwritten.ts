@@ -45,8 +45,19 @@ export async function readyToOverwrite(
     // what lies in an archive only its user knows
     if (copy === 'made' && restores.length === 0 && !isCorrected) return true
     const bare = await findBare(tools, restores, artifact, remotePath)
-    const { names } = bare
+    const { names, error } = bare
     if (names.length === 0) return true
+    if (error) {
+      report.fail(key)
+      const question = {
+        text: '查不到要覆盖的文件是否都已备份',
+        detail: error,
+        canSkip: false,
+        reply: 'choice',
+      } as const
+      if ((await run.askUser(question)).action === 'abort') return false
+      continue
+    }
     const restore = await saveBare(tools, restores, bare, isCorrected)
     if (restore) {
       await backup?.addRestore(restore)
@@ -72,6 +83,8 @@ export async function readyToOverwrite(
 interface Bare {
   readonly folder: string
   readonly names: readonly string[]
+  /** Why the server could not be asked. */
+  readonly error?: string | undefined
 }
 
 /** Prints where paths really lie: only the server knows which are one, as behind a link. */
@@ -106,7 +119,7 @@ async function findBare(
   const intoFolder = kind === 'dir' ? uploadedNames(path) : [basename(path)]
   const names = type === 'file' ? [posix.basename(remotePath)] : intoFolder
   // without an answer nothing is known to be saved
-  if (!isTold(answer)) return { folder: '', names }
+  if (!isTold(answer)) return { folder: '', names, error: answer.error }
   return { folder, names: names.filter((name) => there.includes(posix.join(folder, name))) }
 }
 

@@ -215,3 +215,20 @@ test.concurrent('a backup that a link leads into the site is not made before its
   // once in each run
   expect(stage.questions()).toEqual(['备份会放在网站目录里', '备份会放在网站目录里'])
 })
+
+test.concurrent('a server that lets nobody log in twice says so before anything is sent', async (context) => {
+  context.skip(!canMakeUsers, 'needs users of its own')
+  const { stage, home, target, publish } = await scene('bash', context, 'copy')
+  const settings = join(home, '.bashrc')
+  const isSecond = '[ "$(pgrep -c -u "$(id -u)" sshd)" -gt 1 ]'
+  const limit = `${isSecond} && { echo "Too many logins for '$(id -un)'."; exit 254; }\n`
+  writeFileSync(settings, limit + readFileSync(settings, 'utf8'))
+  const before = snapshot(home)
+  const published = await publish(target)
+  expect(published).toMatchObject({ ok: false, backup: { files: [3] } })
+  expect(published.warnings).toBe(undefined)
+  expect(stage.asked()).toMatchObject([
+    { text: '查不到要覆盖的文件是否都已备份', detail: expect.stringContaining('同时登录的次数') },
+  ])
+  expect(lostSince(before, home)).toEqual([])
+})
