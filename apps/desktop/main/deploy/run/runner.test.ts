@@ -602,7 +602,7 @@ test('a home folder is never uploaded whole', async () => {
 
 test('a build that never stops printing drowns nobody', async () => {
   write({ 'project/index.html': 'x' })
-  const localBuildCmd = 'seq 300000'
+  const localBuildCmd = 'touch index.html && seq 300000'
   const target = {
     source: 'local',
     localArtifactDir: join(root, 'project'),
