@@ -7,6 +7,7 @@ import { concludeRun } from './health-verdict.ts'
 import { waitForOthers } from './other-runs.ts'
 import { collectArtifact, type FinishedBuild, type Upload, uploadArtifact } from './publish-artifact.ts'
 import { safeRestore } from './restore.ts'
+import type { RunBackups } from './run-backups.ts'
 import { endIfStopped, leaveServer, RunEnd, type RunTools } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 import { cleanUpVersions, cleanupLabel } from './version-cleanup.ts'
@@ -42,7 +43,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
   const session = transport.openMainSession(run, server)
   const backup = (): DeployBackup => {
     const root = target.backupRoot?.trim()
-    return { ...(root && { root }), ...loop.backup }
+    return { ...(root && { root }), ...loop.backups.all }
   }
   const loop = new StepLoop(tools, session, stamp)
   try {
@@ -70,7 +71,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
         if (isUpload(step)) await runUploadStep(tools, step, loop, profile)
         else await loop.runStep(step)
       }
-      if (cleanup) await cleanUpVersions(tools, session, loop.restores)
+      if (cleanup) await cleanUpVersions(tools, session, loop.backups.restores)
     } finally {
       await leaveServer(tools, session)
     }
@@ -79,9 +80,9 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
     await concludeRun(tools, loop.healthOutput, { source: await extractHealthExpectation(target, health) })
     return backup()
   } catch (error) {
-    if (loop.restores.length === 0) throw error
+    if (loop.backups.restores.length === 0) throw error
     // nothing goes back by itself, but nobody should have to look for the old version
-    for (const restore of loop.restores)
+    for (const restore of loop.backups.restores)
       report.line('verify', `（本次已备份，需要时可用以下命令还原：${safeRestore(restore)}）`)
     const end = error instanceof RunEnd ? error : new RunEnd(messageOf(error), { cause: error })
     end.backup = backup()
@@ -136,14 +137,14 @@ async function runUploadStep(
     key: step.id,
     artifact: loop.artifact,
     destination: step.uploadPath?.trim() || target.uploadPath,
-    copy: copyMade(target, loop),
-    backup: loop,
+    copy: copyMade(target, loop.backups),
+    backup: loop.backups,
   })
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
   report.ok(step.id)
 }
 
-function copyMade({ steps }: DeployTarget, { restores, mayOverwrite }: StepLoop): Upload['copy'] {
+function copyMade({ steps }: DeployTarget, { restores, mayOverwrite }: RunBackups): Upload['copy'] {
   if (restores.length > 0 || mayOverwrite) return 'made'
   return steps.some(isBackup) ? 'found nothing' : 'none'
 }
