@@ -8,6 +8,7 @@ import type { HostWindow } from '../host/host.ts'
 import { settingsFileName, withOwnProvider } from './cli-provider-session.ts'
 import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
+import { VendorRequests } from './vendor-requests.ts'
 
 let home: TestHome
 let providers: Providers
@@ -42,7 +43,7 @@ test('the list tells what is on, and never a key', async () => {
 test('whoever gets his own settings back while a slow model is asked needs no word on the switch any more', async () => {
   const id = addProvider(providers, 'claude', { model: 'm' })
   const activate = () => providers.handlers.cliProviderActivate({ id, preflight: true }, page)
-  const send = vi.spyOn(providers.requests, 'send')
+  const send = vi.spyOn(VendorRequests.prototype, 'send')
   const answered = { method: 'POST', url: '', status: 200, ms: 1 } as const
   send.mockResolvedValue(answered)
   expect(await activate()).toMatchObject({ ok: true, isPast: false })
