@@ -1,6 +1,7 @@
 import type { ProviderSwitchStatus, ProviderTemplate } from '@kelvaron/shared'
+import type { DecryptedProvider, SwitchTools } from './config/agent-settings.ts'
 import type { Found } from './config/found.ts'
-import type { DecryptedProvider, ProviderSwitchResult, SwitchTools } from './config/switch.ts'
+import type { ProviderSwitchResult } from './config/switch.ts'
 import type { Conversations } from './conversations.ts'
 import type { Hooks } from './hooks.ts'
 import type { Places } from './places.ts'

@@ -6,7 +6,7 @@ import { isAlive } from '../kit/process-tree.ts'
 import { environmentOf, type RunningProgram, runningPrograms } from '../kit/running-programs.ts'
 import { agentOfCommand } from './agent-commands.ts'
 import { AGENT_OF } from './agents.ts'
-import type { SettingsReader } from './config/switch.ts'
+import type { SettingsReader } from './config/agent-settings.ts'
 import type { Places } from './places.ts'
 
 /** In the data folder. An agent that was started with settings from there stays with them. */

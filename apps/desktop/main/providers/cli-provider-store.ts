@@ -19,7 +19,7 @@ import {
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
-import type { DecryptedProvider } from '../agents/config/switch.ts'
+import type { DecryptedProvider } from '../agents/config/agent-settings.ts'
 import type { ProviderWriteState } from '../agents/config/write-state.ts'
 import { OWNER_ONLY } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'

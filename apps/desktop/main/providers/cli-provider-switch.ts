@@ -1,6 +1,7 @@
 import { CLI_KINDS, type CliKind, type ProviderSwitchStatus } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { ProviderSwitchResult, SwitchTools } from '../agents/config/switch.ts'
+import type { SwitchTools } from '../agents/config/agent-settings.ts'
+import type { ProviderSwitchResult } from '../agents/config/switch.ts'
 import type { Places } from '../agents/places.ts'
 import { settingsReaders } from '../agents/settings-readers.ts'
 import { logOf } from '../kit/log.ts'

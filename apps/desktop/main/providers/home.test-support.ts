@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { setImmediate as settled } from 'node:timers/promises'
 import { type CliKind, type ProviderInput, providerInput, read } from '@kelvaron/shared'
 import { vi } from 'vitest'
-import type { SettingsReader } from '../agents/config/switch.ts'
+import type { SettingsReader } from '../agents/config/agent-settings.ts'
 import { openProviders, type Providers } from './open-providers.ts'
 
 /** For tests: a home folder of their own, with the provider services over it, and a quiet console until its end. */

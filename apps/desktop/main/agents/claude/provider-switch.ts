@@ -7,19 +7,15 @@ import { isJsonObject, type JsonObject } from '../../kit/json.ts'
 import { logOf } from '../../kit/log.ts'
 import { isAlive } from '../../kit/process-tree.ts'
 import { readStat } from '../../kit/running-programs.ts'
-import { JsonSettings } from '../config/json-settings.ts'
 import {
   type DecryptedProvider,
-  finishWayBack,
   type OpenSettings,
-  type ProviderSwitchResult,
   type SettingsFiles,
   SwitchRefusal,
   type SwitchTools,
-  switchBack,
-  switchStatus,
-  switchTo,
-} from '../config/switch.ts'
+} from '../config/agent-settings.ts'
+import { JsonSettings } from '../config/json-settings.ts'
+import { finishWayBack, type ProviderSwitchResult, switchBack, switchStatus, switchTo } from '../config/switch.ts'
 import type { Environment, Places } from '../places.ts'
 import {
   API_KEY_HELPER,

@@ -1,6 +1,6 @@
 import { splitModelDecl } from '@kelvaron/shared'
 import type { JsonObject } from '../../kit/json.ts'
-import type { DecryptedProvider } from '../config/switch.ts'
+import type { DecryptedProvider } from '../config/agent-settings.ts'
 
 const TIERS = ['SONNET', 'OPUS', 'HAIKU', 'FABLE'] as const
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { readLinesIfExists, tomlGetTopKey } from '../../kit/cli-config-io.ts'
-import { OUR_NAME } from '../config/switch.ts'
+import { OUR_NAME } from '../config/agent-settings.ts'
 import { type Conversations, holdsFile, isArgument } from '../conversations.ts'
 import type { Places } from '../places.ts'
 import { configFile, folder } from './providers.ts'

@@ -1,6 +1,6 @@
 import { jsonText, parseJsonLoose } from '../../kit/cli-config-io.ts'
 import { isJsonObject, type JsonObject } from '../../kit/json.ts'
-import { SwitchRefusal } from './switch.ts'
+import { SwitchRefusal } from './agent-settings.ts'
 
 /** A JSON file whose values are reached by their path. */
 export class JsonSettings {

@@ -1,26 +1,32 @@
 import { basename } from 'node:path'
-import {
-  type CliKind,
-  factsOf,
-  isUsableAddress,
-  type ProviderSwitchStatus,
-  type providerFacts,
-  type ReadBy,
-} from '@kelvaron/shared'
-import { atomicWrite, OWNER_ONLY } from '../../kit/atomic-write.ts'
-import { backupsSince, copiesOf, readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
+import { type CliKind, factsOf, isUsableAddress, type ProviderSwitchStatus } from '@kelvaron/shared'
+import { OWNER_ONLY } from '../../kit/atomic-write.ts'
+import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import { faultText } from '../../kit/fault-text.ts'
 import { logOf } from '../../kit/log.ts'
-import type { Environment, Places } from '../places.ts'
+import {
+  type DecryptedProvider,
+  type OpenSettings,
+  type SettingsFiles,
+  SwitchRefusal,
+  type SwitchTools,
+  type Texts,
+} from './agent-settings.ts'
+import {
+  cleanCopies,
+  earlierText,
+  ownSettings,
+  removeLeftovers,
+  setValue,
+  withoutParting,
+  withoutProvider,
+} from './own-settings.ts'
 import {
   fingerprint,
-  isOurs,
   keepFile,
-  originalOf,
   type PriorValue,
   type ProviderWriteState,
   planSwitch,
-  planWayBack,
   type Values,
   type WayBack,
 } from './write-state.ts'
@@ -38,67 +44,7 @@ export interface ProviderSwitchResult {
   readonly isFollowed?: boolean
 }
 
-/** What the adapter of each agent works with. */
-export interface SwitchTools extends Places {
-  readonly store: {
-    readWriteState(cli: CliKind): ProviderWriteState | null
-    /** Throws where it can't be kept. */
-    writeWriteState(cli: CliKind, state: ProviderWriteState | null): void
-  }
-  /** Those that run now and read their settings again. Rejects where it isn't known. */
-  readersOf(cli: CliKind): Promise<readonly SettingsReader[]>
-}
-
-/** An agent that runs, and goes along with what changes in its settings. */
-export interface SettingsReader {
-  readonly pid: number
-  /** What its shell has given it. */
-  readonly environment: Environment
-}
-
-/** A model provider with its key in plain text: for the length of one request, and never for a page. */
-export type DecryptedProvider = ReadBy<typeof providerFacts> & { readonly apiKey: string }
-
 const log = logOf('CliProviders')
-
-/** A text for the user that ends a switch before anything was written, or tells what was found after it. */
-export class SwitchRefusal extends Error {}
-
-/** By file name; undefined where there is no such file. */
-export type Texts = Readonly<Record<string, string | undefined>>
-
-/** An agent's settings, read once and changed in memory. */
-export interface OpenSettings {
-  /** A value that can't be rewritten answers its own spelling. */
-  get(key: string): string | null
-  /** Null removes. Throws where it can't be done safely. */
-  set(key: string, value: string | null): void
-  /** Takes away what is ours by its name, whatever was changed inside. Answers what has to stay. */
-  removeOurs?(): readonly string[]
-  /** The files' new content: word for word the old one where nothing has changed. */
-  texts(): Texts
-}
-
-export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
-  readonly cli: CliKind
-  readonly files: (places: Places) => readonly string[]
-  /** The key that leads the agent to its provider. */
-  readonly pointer: string
-  /** Keys whose values are for that provider only. */
-  readonly isCredential: (key: string) => boolean
-  readonly open: (texts: Texts) => Open
-  /** What the agent needs on the way back where the user had nothing. */
-  readonly defaultOf?: (settings: Open, key: string) => string | null
-  /**
-   * For an agent that reads its settings again while it runs, and keeps whatever they no longer mention: what they have to
-   * say after the way back, besides the user's own, so that it forgets the provider.
-   */
-  readonly besideOwn?: (own: Open) => Readonly<Record<string, string>>
-  /** As the user knows it. */
-  readonly nameOf?: (key: string) => string
-  /** Stands before the names of what others have changed. */
-  readonly skippedLabel?: string
-}
 
 /** `write` says what the provider needs, and what to tell the user. */
 export function switchTo<Open extends OpenSettings>(
@@ -150,62 +96,67 @@ export function switchBack<Open extends OpenSettings>(
   agent: SettingsFiles<Open>,
   cleanUp?: (settings: Open, own: Open | undefined) => string,
 ): ProviderSwitchResult {
-  const { cli, pointer } = agent
-  const { store } = tools
+  const { cli } = agent
   return attempt(cli, `${cli} 恢复失败`, () => {
-    const state = store.readWriteState(cli)
-    const files = agent.files(tools)
-    const found = readAll(files)
-    if (!state?.activeId) {
-      const settings = agent.open(withoutParting(agent, state, found))
-      const before = settings.texts()
-      removeLeftovers(settings, pointer)
-      const cleaned = cleanUp?.(settings, state ? ownSettings(agent, state) : undefined) || restoredText()
-      const texts = settings.texts()
-      const elsewhere = settings.get(pointer) ?? ''
-      // without a record, as after damage to its file, the user's own settings can only be found by hand
-      const earlier = state ? '' : earlierText(tools, agent, found)
-      if (!isSame(texts, before)) {
-        const isFollowed = giveBack(tools, agent, state, found, texts)
-        return { ok: true, detail: cleaned + earlier, cli, status: 'off', isFollowed }
-      }
-      if (!isUsableAddress(elsewhere)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
-      const detail = wayBackText(cli, { elsewhere, kept: undefined }, earlier)
-      return { ok: true, detail, cli, status: 'external' }
-    }
-
-    const { texts, way, stuck } = withoutProvider(agent, state, found)
-    const named = (label: string, keys: readonly string[]) =>
-      keys.length > 0 ? `（${label}：${keys.map((key) => agent.nameOf?.(key) ?? key).join(', ')}）` : ''
-    const { skippedLabel = '跳过被外部修改' } = agent
-    const copies = files.map((file) => `${basename(file)}.kelvaron-bak-*`).join(' 与 ')
-    const skipped =
-      named(skippedLabel, [...way.skipped, ...stuck]) +
-      named(`这台电脑解不开你原来的这几项，请从 ${copies} 里找回`, way.unopened)
-    const isGone = Object.values(texts).every((text) => text === undefined)
-    const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
-    if (!way.kept)
-      return { ok: true, detail, cli, status: 'off', isFollowed: giveBack(tools, agent, state, found, texts) }
-    const after = { ...state, ...way.kept, begun: undefined }
-    rewrite(tools, agent, { found, texts, before: state, during: { ...after, begun: 'way back' }, after })
-    return { ok: true, detail, cli, status: 'external' }
+    const state = tools.store.readWriteState(cli)
+    const found = readAll(agent.files(tools))
+    return state?.activeId ? undo(tools, agent, state, found) : clear(tools, agent, state, found, cleanUp)
   })
 }
 
-/** Names the newest copy from before the agent was led to where it goes now. */
-function earlierText<Open extends OpenSettings>(tools: SwitchTools, agent: SettingsFiles<Open>, found: Texts): string {
-  const leadsTo = (texts: Texts) => agent.open(texts).get(agent.pointer)
-  const now = leadsTo(found)
-  const copies =
-    now === null ? [] : agent.files(tools).flatMap((file) => copiesOf(file).map((copy) => ({ file, copy })))
-  const earlier = copies.findLast(({ file, copy }) => {
-    try {
-      return leadsTo({ ...found, [basename(file)]: readTextIfExists(copy) }) !== now
-    } catch {
-      return false // damaged
-    }
-  })
-  return earlier ? `；用这家供应商之前的设置留在 ${earlier.copy.replace(tools.home, '~')}` : ''
+/** None of ours is on, but something may have been left behind, or set by somebody else. */
+function clear<Open extends OpenSettings>(
+  tools: SwitchTools,
+  agent: SettingsFiles<Open>,
+  state: ProviderWriteState | null,
+  found: Texts,
+  cleanUp?: (settings: Open, own: Open | undefined) => string,
+): ProviderSwitchResult {
+  const { cli, pointer } = agent
+  const settings = agent.open(withoutParting(agent, state, found))
+  const before = settings.texts()
+  removeLeftovers(settings, pointer)
+  const cleaned = cleanUp?.(settings, state ? ownSettings(agent, state) : undefined) || restoredText()
+  const texts = settings.texts()
+  // without a record, as after damage to its file, the user's own settings can only be found by hand
+  const earlier = state ? '' : earlierText(tools, agent, found)
+  if (!isSame(texts, before)) {
+    const isFollowed = giveBack(tools, agent, state, found, texts)
+    return { ok: true, detail: cleaned + earlier, cli, status: 'off', isFollowed }
+  }
+  const elsewhere = settings.get(pointer) ?? ''
+  if (!isUsableAddress(elsewhere)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
+  return { ok: true, detail: wayBackText(cli, { elsewhere, kept: undefined }, earlier), cli, status: 'external' }
+}
+
+/** Takes back what our switches have written. */
+function undo<Open extends OpenSettings>(
+  tools: SwitchTools,
+  agent: SettingsFiles<Open>,
+  state: ProviderWriteState,
+  found: Texts,
+): ProviderSwitchResult {
+  const { cli } = agent
+  const { texts, way, stuck } = withoutProvider(agent, state, found)
+  const named = (label: string, keys: readonly string[]) =>
+    keys.length > 0 ? `（${label}：${keys.map((key) => agent.nameOf?.(key) ?? key).join(', ')}）` : ''
+  const { skippedLabel = '跳过被外部修改' } = agent
+  const copies = agent
+    .files(tools)
+    .map((file) => `${basename(file)}.kelvaron-bak-*`)
+    .join(' 与 ')
+  const skipped =
+    named(skippedLabel, [...way.skipped, ...stuck]) +
+    named(`这台电脑解不开你原来的这几项，请从 ${copies} 里找回`, way.unopened)
+  const isGone = Object.values(texts).every((text) => text === undefined)
+  const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
+  if (!way.kept) {
+    const isFollowed = giveBack(tools, agent, state, found, texts)
+    return { ok: true, detail, cli, status: 'off', isFollowed }
+  }
+  const after = { ...state, ...way.kept, begun: undefined }
+  rewrite(tools, agent, { found, texts, before: state, during: { ...after, begun: 'way back' }, after })
+  return { ok: true, detail, cli, status: 'external' }
 }
 
 /** Writes the user's own settings, and answers whether an agent that runs goes along. */
@@ -308,79 +259,6 @@ export function finishWayBack<Open extends OpenSettings>(tools: SwitchTools, age
   setRecord(tools, agent.cli, null)
 }
 
-/** The texts without what stands there only for agents that still run (`besideOwn`). */
-function withoutParting<Open extends OpenSettings>(
-  agent: SettingsFiles<Open>,
-  state: ProviderWriteState | null,
-  found: Texts,
-): Texts {
-  if (state?.activeId !== '') return found
-  const settings = agent.open(found)
-  for (const key of Object.keys(state.writtenKeys)) {
-    if (isOurs(state, key, settings.get(key))) setValue(settings, key, null)
-  }
-  return Object.fromEntries(
-    Object.entries(settings.texts()).map(([name, text]) => [
-      name,
-      text === undefined ? text : (originalOf(state, name, found[name]) ?? text),
-    ]),
-  )
-}
-
-/** The user's own settings, as the way back wrote them. */
-function ownSettings<Open extends OpenSettings>(agent: SettingsFiles<Open>, { files = {} }: ProviderWriteState) {
-  const texts = Object.entries(files).flatMap(([name, { text }]) => (typeof text === 'string' ? [[name, text]] : []))
-  return agent.open(Object.fromEntries(texts))
-}
-
-/** What is the user's own of these texts, and what of ours has to stay. */
-function withoutProvider<Open extends OpenSettings>(
-  agent: SettingsFiles<Open>,
-  state: ProviderWriteState,
-  found: Texts,
-): { readonly texts: Texts; readonly way: WayBack; readonly stuck: readonly string[] } {
-  const settings = agent.open(found)
-  const stuck = settings.removeOurs?.() ?? []
-  const way = planWayBack(state, agent.pointer, agent.isCredential, (key) => settings.get(key))
-  for (const [key, value] of Object.entries(way.changes)) {
-    setValue(settings, key, value ?? agent.defaultOf?.(settings, key) ?? null)
-  }
-  const edited = settings.texts()
-  const texts = Object.fromEntries(
-    Object.entries(edited).map(([name, text]) => {
-      const original = originalOf(state, name, found[name])
-      const isWhole =
-        original !== undefined && saysTheSame(settings, agent.open({ ...edited, [name]: original }), state)
-      return [name, isWhole ? original : text]
-    }),
-  )
-  return { texts, way, stuck }
-}
-
-/**
- * Copies that were made while the provider was on hold its key too, and nobody would look for it there. They keep what is
- * the user's own; what stood in the files before the switch isn't touched.
- */
-function cleanCopies<Open extends OpenSettings>(
-  agent: SettingsFiles<Open>,
-  state: ProviderWriteState,
-  files: readonly string[],
-): void {
-  if (!state.at) return
-  for (const file of files) {
-    const name = basename(file)
-    try {
-      for (const copy of backupsSince(file, new Date(state.at))) {
-        const found = readTextIfExists(copy)
-        const text = withoutProvider(agent, state, { [name]: found }).texts[name]
-        if (text !== undefined && text !== found) atomicWrite(copy, text)
-      }
-    } catch (error) {
-      log.warn(`a copy of ${name} may still hold the key of a provider:`, error)
-    }
-  }
-}
-
 /** Do the agent's files still hold what the switch wrote? Where it was cut off before it began, nothing is on. */
 export function switchStatus<Open extends OpenSettings>(
   tools: SwitchTools,
@@ -391,12 +269,6 @@ export function switchStatus<Open extends OpenSettings>(
   const settings = agent.open(readAll(agent.files(tools)))
   if (agent.pointer in state.writtenKeys && holdsAll(settings, state.writtenKeys)) return 'active'
   return holdsAll(settings, state.priorValues) ? 'off' : 'external'
-}
-
-/** Without a record, what is ours by its name was left behind by a crash and is no setting of the user's. */
-function removeLeftovers(settings: OpenSettings, pointer: string): void {
-  if (isOurName(settings.get(pointer)?.split('/')[0])) settings.set(pointer, null)
-  settings.removeOurs?.()
 }
 
 /** Whatever goes wrong becomes the answer. */
@@ -429,20 +301,8 @@ function isSame(a: Texts, b: Texts): boolean {
   return Object.keys(a).every((name) => a[name] === b[name])
 }
 
-function setValue(settings: OpenSettings, key: string, value: string | null): void {
-  if (settings.get(key) !== value) settings.set(key, value)
-}
-
 function holdsAll(settings: OpenSettings, values: Readonly<Record<string, PriorValue>>): boolean {
   return Object.entries(values).every(([key, value]) => settings.get(key) === value)
-}
-
-/** An edit loses comments, order and spelling, so a file that nobody else has changed gets its old text back. */
-function saysTheSame(edited: OpenSettings, original: OpenSettings, { priorValues }: ProviderWriteState): boolean {
-  return Object.entries(priorValues).every(([key, prior]) => {
-    const value = original.get(key)
-    return value === prior || value === edited.get(key)
-  })
 }
 
 /** The files are what they were, and a record that says more does no harm. */
@@ -462,12 +322,4 @@ function wayBackText(cli: CliKind, { elsewhere, kept }: Pick<WayBack, 'elsewhere
 
 function restoredText(skipped = ''): string {
   return `已恢复官方默认${skipped} —— 新打开的终端生效`
-}
-
-/** Names what is ours in an agent's TOML file. Conversations keep it, so it is the same for every entry. */
-export const OUR_NAME = 'kelvaron'
-
-/** Also after a crash, or when another installation has written it. Earlier versions made a name for each entry. */
-export function isOurName(name: string | null | undefined): boolean {
-  return name === OUR_NAME || (name?.startsWith(`${OUR_NAME}-`) ?? false)
 }

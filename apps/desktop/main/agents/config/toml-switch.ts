@@ -19,12 +19,11 @@ import {
   type DecryptedProvider,
   isOurName,
   type OpenSettings,
-  type ProviderSwitchResult,
   type SettingsFiles,
   SwitchRefusal,
   type SwitchTools,
-  switchTo,
-} from './switch.ts'
+} from './agent-settings.ts'
+import { type ProviderSwitchResult, switchTo } from './switch.ts'
 
 /** An agent with a TOML file. */
 export interface TomlAgent {

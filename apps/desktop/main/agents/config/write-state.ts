@@ -23,7 +23,7 @@ interface KeptFile {
  * that every way back can rest on it.
  */
 export interface ProviderWriteState {
-  /** Empty after the way back, as long as the files still say something to agents that run (`besideOwn` in `switch.ts`). */
+  /** Empty after the way back, as long as the files still say something to agents that run (`besideOwn`). */
   readonly activeId: string
   readonly writtenKeys: Readonly<Record<string, WrittenValue>>
   /** Values of ours that the last switch replaces: where it was interrupted, they still stand in the files. */

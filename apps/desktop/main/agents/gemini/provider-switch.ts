@@ -1,17 +1,8 @@
 import { join } from 'node:path'
 import { envGetValue, envKeys, envRemoveKeys, envSetKey, joinLines, splitLines } from '../../kit/cli-config-io.ts'
+import type { DecryptedProvider, OpenSettings, SettingsFiles, SwitchTools, Texts } from '../config/agent-settings.ts'
 import { JsonSettings } from '../config/json-settings.ts'
-import {
-  type DecryptedProvider,
-  type OpenSettings,
-  type ProviderSwitchResult,
-  type SettingsFiles,
-  type SwitchTools,
-  switchBack,
-  switchStatus,
-  switchTo,
-  type Texts,
-} from '../config/switch.ts'
+import { type ProviderSwitchResult, switchBack, switchStatus, switchTo } from '../config/switch.ts'
 import type { Places } from '../places.ts'
 
 export function filesOf({ home, environment }: Places) {

@@ -3,15 +3,9 @@ import { join } from 'node:path'
 import { isUsableAddress } from '@kelvaron/shared'
 import { readLinesIfExists, tomlFindSection, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
+import { type DecryptedProvider, OUR_NAME, type SwitchTools } from '../config/agent-settings.ts'
 import { type Found, rawSectionValue } from '../config/found.ts'
-import {
-  type DecryptedProvider,
-  OUR_NAME,
-  type ProviderSwitchResult,
-  type SwitchTools,
-  switchBack,
-  switchStatus,
-} from '../config/switch.ts'
+import { type ProviderSwitchResult, switchBack, switchStatus } from '../config/switch.ts'
 import { applyToml, type TomlAgent, table, tomlFiles } from '../config/toml-switch.ts'
 import type { Places } from '../places.ts'
 import { templates } from './templates.ts'
