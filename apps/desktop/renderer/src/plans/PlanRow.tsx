@@ -66,7 +66,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
               <bdi>{cwd}</bdi>
             </span>
           ) : (
-            <span>{DEFAULT_FOLDER}</span>
+            <span className="cut">{DEFAULT_FOLDER}</span>
           )}
           <span>·</span>
           <span>{tasks.length} 项</span>
