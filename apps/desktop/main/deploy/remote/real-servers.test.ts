@@ -391,17 +391,17 @@ test.concurrent('nothing is sent to another machine that answers at the address 
 test.concurrent.for([
   ['bash', 'bash', 'nothing'],
   ['zsh', 'bash', 'nothing'],
-  ['dash', '', 'nothing'],
-  ['ash', '', 'nothing'],
+  ['dash', 'cd site', 'nothing'],
+  ['ash', 'cd site', 'nothing'],
   ['bash', 'su', 'what may have run on'],
 ] as const)(
-  '%s, inside %s: of a stopped line %s is left, though its program takes the key and ends by itself',
-  async ([kind, inner, left], context) => {
+  '%s, after %s: of a stopped line %s is left, though its program takes the key and ends by itself',
+  async ([kind, before, left], context) => {
     const { stage, session } = await scene(kind, context)
     const service = await server.account('service')
     context.onTestFinished(() => service.close())
     stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: service.password! } : undefined)
-    if (inner) await session.sshExec(inner === 'su' ? `su - ${service.user}` : inner)
+    await session.sshExec(before === 'su' ? `su - ${service.user}` : before)
     const late = join(server.temporary, `${stage.host.user}-late`)
     const line = `sh -c 'trap "exit 0" INT TERM; echo begun; sleep 60 & wait'; touch ${late}`
     await session.sshExec(line, { onLine: (text) => text === 'begun' && stage.run.stop() })
