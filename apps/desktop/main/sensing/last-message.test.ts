@@ -54,6 +54,21 @@ test.each([
   // it goes on, and may say no more of it
   [
     'kimi',
+    [
+      ' ● I will',
+      '',
+      '   $ rm a · interrupted',
+      '',
+      '   Rejected: Running: rm a',
+      '',
+      ' ● Done.',
+      '',
+      '  Worked for 4s',
+    ],
+    { text: 'Done.', wasStopped: true, wasRefused: true },
+  ],
+  [
+    'kimi',
     [' ✗ Ran a command · $ rm a', '   Rejected: Running: rm a', '', ' ● Done.', '   Bye.'],
     { text: 'Done.\nBye.', wasStopped: true, wasRefused: true },
   ],

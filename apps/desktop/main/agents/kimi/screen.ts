@@ -9,7 +9,7 @@ export const screen: ScreenRules = {
     },
   ],
   placeholders: [],
-  work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+…/],
+  work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+(?:…| for \d)/],
   cursor: '▶→❯',
   questions: [
     /^ .*(?:↵ choose|↵ confirm|↵ save)|^ +↑\/?↓ se/m,
@@ -37,11 +37,11 @@ export const screen: ScreenRules = {
       begins: /^\s*▶ ?(?:Run|Write) this /,
     },
   ],
-  sent: /^ ✨ /,
+  sent: /^ [✨❯] /,
   message: /^ (?:● | {2}(?=Interrupted by user|Error: (?:\[|LLM not set)))/,
   afterMessage: /^ {3}(?:Approved|Rejected): /,
   stopped: /^ {3}Interrupted by user/,
   // its user may have said what to do instead, and have allowed other commands
-  refused: /(?:^|\n) ✗ .*(?:\n(?! [✨✗] | ● (?!.* · )).*)*?\n {3}Rejected: (?!.*— ")/,
+  refused: /(?:^|\n)(?: ✗ .*| {3}.* · interrupted)(?:\n(?! [✨❯✗] | ● (?!.* · )).*)*?\n {3}Rejected: (?!.*— ")/,
   failed: /^ {3}Error: (?:\[[\w.]+\] |(?=LLM not set))(?<reason>.*)/,
 }
