@@ -86,6 +86,8 @@ export interface Sensing extends ScreenWatch {
   hasUnsentInput(sessionId: string): boolean
   /** What stands in its input box; of a text that fits into it only the first line. */
   getInputText(sessionId: string): string
+  /** How often this stands on the screen, wherever the pane has broken its lines. */
+  countOnScreen(sessionId: string, text: string): number
   /** All its lines that are in sight. */
   getInputLines(sessionId: string): readonly string[]
   /** The agent waits, but its user has opened an editor or the like over its input box. */

@@ -509,6 +509,23 @@ describe('Enter', () => {
     expect(written).toEqual([])
   })
 
+  test.each([
+    ['sends a command once the agent has read it, and no task joins that', {}, ['/compact', ENTER]],
+    ['never takes along what its user writes behind a command', { types: true }, ['/compact']],
+  ])('%s', async (_, meanwhile, sent) => {
+    const { queue, terminal, written, list } = started()
+    terminal(T, { inputText: '' })
+    expect((await queue.taskQueueRunCommand(T, '/compact')).ok).toBe(true)
+    queue.taskQueueAdd(T, { title: 'a' })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(written).toEqual(['/compact'])
+    terminal(T, { inputText: '/compact', ...meanwhile })
+    await vi.advanceTimersByTimeAsync(500)
+    expect(written).toEqual(sent)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(list()).toEqual(['a:executing'])
+  })
+
   test('waits until the agent has read the text; one that never does gets it once', async () => {
     const { queue, terminal, written, list } = started('a', 'b')
     const unread = { hasWorked: false, hasEmptyInput: true, inputText: '' }

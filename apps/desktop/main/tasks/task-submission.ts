@@ -44,6 +44,8 @@ const POSTPONE_MS = 1000
 /** How long a command waits for a task whose text is just being sent. */
 const COMMAND_PATIENCE_MS = 10_000
 const COMMAND_CHECK_MS = 200
+/** An agent that hasn't read a command by then has lost it. */
+const UNREAD_COMMAND_MS = 60_000
 
 /** A turn that has just begun may miss the first Esc. */
 const STOP_CHECK_MS = 1500
@@ -132,6 +134,8 @@ export class TaskSubmissions {
   readonly #onRefused: (sessionId: string, taskId: string) => void
   readonly #onEnter: (sessionId: string, taskId: string) => void
   readonly #open = new Map<string, Submission>()
+  /** Terminals whose agent is yet to read a command. */
+  readonly #commands = new Set<string>()
   /** When our last text went into the box of a terminal. */
   readonly #lastPastes = new Map<string, number>()
 
@@ -171,7 +175,7 @@ export class TaskSubmissions {
   /** Whether a new text would stand alone in the input box. `draft`: the user has begun a message there. */
   inputBox(sessionId: string): 'free' | 'taken' | 'draft' {
     const stage = this.#open.get(sessionId)?.stage
-    if (stage === 'pasted' || stage === 'stopping') return 'taken'
+    if (stage === 'pasted' || stage === 'stopping' || this.#commands.has(sessionId)) return 'taken'
     if (!this.#sensing.hasUnsentInput(sessionId)) return 'free'
     // our Enter may still be on its way
     if (stage === 'entered') return 'taken'
@@ -206,13 +210,33 @@ export class TaskSubmissions {
       }
       const box = this.#draft(sessionId) ?? this.inputBox(sessionId)
       if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }
-      if (box === 'free') return { ok: this.#terminals.shellStreamRunCommand(sessionId, command) }
+      if (box === 'free') return { ok: this.#sendCommand(sessionId, command) }
       if (box === 'draft' || steadyNow() - since > COMMAND_PATIENCE_MS) {
         return { ok: false, error: '终端的输入框里还有没发送的文字' }
       }
       await new Promise((resolve) => setTimeout(resolve, COMMAND_CHECK_MS).unref())
     }
     return { ok: false }
+  }
+
+  /** An Enter that the agent reads only later would answer whatever it asks until then. */
+  #sendCommand(sessionId: string, command: string): boolean {
+    const echoes = this.#echoes(sessionId, [command])
+    if (!this.#terminals.shellStreamRunCommand(sessionId, command)) return false
+    const sentAt = steadyNow()
+    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    this.#commands.add(sessionId)
+    const look = setInterval(() => {
+      const isRead = this.#stands(sessionId, { echoes }, [command])
+      // whoever types now has sent it himself, or would have his own text sent
+      const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
+      const isOver = isTouched || this.#sensing.isMenuOpen(sessionId) || steadyNow() - sentAt > UNREAD_COMMAND_MS
+      if (!isRead && !isOver) return
+      clearInterval(look)
+      this.#commands.delete(sessionId)
+      if (!isOver) this.#terminals.shellStreamStdin(sessionId, ENTER, 'sends the command')
+    }, COMMAND_CHECK_MS).unref()
+    return true
   }
 
   /** What the user has typed and not sent, also while the agent works. Nobody knows while the box is being drawn. */
@@ -467,13 +491,13 @@ export class TaskSubmissions {
   }
 
   /** The agent has read the text. A small pane may leave no room for the edges of its box. */
-  #stands(sessionId: string, { echoes }: Submission): boolean {
+  #stands(sessionId: string, { echoes }: Pick<Submission, 'echoes'>, words?: readonly string[]): boolean {
     if (this.#sensing.hasInputBox(sessionId)) return this.#sensing.getInputText(sessionId) !== ''
-    return this.#echoes(sessionId) > echoes
+    return this.#echoes(sessionId, words) > echoes
   }
 
-  #echoes(sessionId: string): number {
-    return PROMPT_ECHOES.reduce((sum, echo) => sum + this.#sensing.countOnScreen(sessionId, echo), 0)
+  #echoes(sessionId: string, words: readonly string[] = PROMPT_ECHOES): number {
+    return words.reduce((sum, echo) => sum + this.#sensing.countOnScreen(sessionId, echo), 0)
   }
 
   /** The text lies in its box until it wakes up, and a shell may get the keys. */

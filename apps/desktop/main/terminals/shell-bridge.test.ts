@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
@@ -54,8 +54,6 @@ const noScreens: ScreenWatch = {
   answersProgram: () => false,
   looksLikeBareShell: () => false,
   hasInputBox: () => true,
-  getInputText: () => '',
-  countOnScreen: () => 0,
   catchingUp: () => undefined,
   isMenuOpen: () => false,
 }
@@ -358,23 +356,6 @@ test('the command that a terminal was opened for reaches no question of the shel
   bridge.shellStreamUserInput(asked, 'secret\r')
   await until(() => expect(outputOf(asked)).toMatch(/\[secret\].*codex\s+welcome/s))
   expect(outputOf(impatient)).toMatch(/codex\s+welcome\s+$/)
-})
-
-test.each([
-  ['is sent once the agent shows it', '', '/compact\n'],
-  ['never takes along what its user writes after he has sent it himself', '\rnext', '/compact\n'],
-])('a command %s', async (_name, typed, sent) => {
-  let box = ''
-  const bridge = makeBridge({ screens: { ...noScreens, getInputText: () => box } })
-  const file = join(folder, 'read')
-  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'tee', shellArgs: [file] })
-  bridge.shellStreamRunCommand(sessionId, '/compact')
-  await new Promise((resolve) => setTimeout(resolve, 400))
-  if (typed) bridge.shellStreamUserInput(sessionId, typed)
-  box = typed ? 'next' : '/compact'
-  await until(() => expect(readFileSync(file, 'utf8')).toBe(sent))
-  await new Promise((resolve) => setTimeout(resolve, 400))
-  expect(readFileSync(file, 'utf8')).toBe(sent)
 })
 
 test('what a program has read is no begun line of the shell; what was typed ahead is one', async () => {

@@ -64,11 +64,6 @@ import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('Shell')
 
-/** Agents take an Enter that comes right behind the text for a part of what was pasted. */
-const AGENT_ENTER_DELAY_MS = 150
-/** One that hasn't read a command by then has lost it. */
-const SLOW_READER_MS = 60_000
-
 /** What runs over there can't be seen from here, but a shell that waits says so at the end of its line. */
 const AT_PROMPT = /[$#%>❯][^\S\n]*$/
 
@@ -370,25 +365,8 @@ export class ShellBridge implements Terminals {
       return true
     }
     this.#options.screens.noteUserInput(sessionId, command)
-    const before = this.#options.screens.countOnScreen(sessionId, command)
     this.#writeInto(session, command, 'command that the user chose')
-    this.#sendCommand(session, { command, before, at: session.lastUserStdinAt })
     return true
-  }
-
-  /** An Enter that the agent reads only later would answer whatever it asks until then. */
-  #sendCommand(session: Session, sent: { command: string; before: number; at: number }): void {
-    setTimeout(() => {
-      const { screens } = this.#options
-      // whoever types now has sent it himself, or would have his own text sent
-      if (screens.isMenuOpen(session.id) || session.lastUserStdinAt !== sent.at) return
-      // a small pane may leave no room for the edges of the box
-      const isRead = screens.hasInputBox(session.id)
-        ? screens.getInputText(session.id) !== ''
-        : screens.countOnScreen(session.id, sent.command) > sent.before
-      if (isRead) this.#writeInto(session, '\r', 'sends the command')
-      else if (steadyNow() - sent.at < SLOW_READER_MS) this.#sendCommand(session, sent)
-    }, AGENT_ENTER_DELAY_MS).unref()
   }
 
   shellStreamStdin(sessionId: string, data: string, reason: string): boolean {

@@ -83,9 +83,6 @@ export interface ScreenWatch {
   looksLikeBareShell(sessionId: string): boolean
   /** The agent's input box is known, so what stands in there is certain. */
   hasInputBox(sessionId: string): boolean
-  getInputText(sessionId: string): string
-  /** How often this stands on the screen, wherever the pane has broken its lines. */
-  countOnScreen(sessionId: string, text: string): number
   /** The agent waits for an answer, so a key that is typed now belongs to no instruction. */
   isMenuOpen(sessionId: string): boolean
 }
@@ -141,7 +138,7 @@ export interface Terminals {
 
   /** Keys that the user pressed. */
   shellStreamUserInput(sessionId: string, data: string): boolean
-  /** A whole command line sent for the user. */
+  /** A whole command line sent for the user. An agent only gets its text: Enter is pressed once it has read that. */
   shellStreamRunCommand(sessionId: string, command: string): boolean
   /** What the application itself writes; never counts as typing. `reason`: for the log of keys that nobody pressed. */
   shellStreamStdin(sessionId: string, data: string, reason: string): boolean

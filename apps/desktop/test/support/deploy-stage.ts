@@ -57,8 +57,6 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
         answersProgram: () => false,
         looksLikeBareShell: () => false,
         hasInputBox: () => false,
-        getInputText: () => '',
-        countOnScreen: () => 0,
         catchingUp: () => undefined,
         isMenuOpen: () => false,
       },
