@@ -171,7 +171,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     continuing: 'kimi --continue',
     providerFiles: ['.kimi-code/config.toml'],
     ownKey: 'dummy',
-    trust: { question: /Trust this folder\?/, yes: ['\r'] },
+    trust: { question: /Trust this (?:folder|project)\?/, yes: ['\r'] },
     allowing: '1',
     likePermission: 'Run this command? Approve once/Approve for this session',
   },

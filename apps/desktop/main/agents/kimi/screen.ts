@@ -15,7 +15,7 @@ export const screen: ScreenRules = {
     /^ .*(?:↵ choose|↵ confirm|↵ save)|^ +↑\/?↓ se/m,
     /^ +↑↓ navigate · Enter select · Esc exit/m,
     // in a small pane the keys, which stand above, have left the screen
-    /^ +❯ (?:Trust this folder|Don't trust)\s*$/m,
+    /^ +❯ (?:Trust this folder|Trust and continue|Don't trust|Exit)\s*$/m,
   ],
   choice: /↑↓s/,
   panels: [/^ .*· (?:Enter select|Esc cancel)\b/m, /\besc \/ enter \/ q to cancel\b/i],
