@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs'
-import { join, sep } from 'node:path'
+import { isAbsolute, join, relative, sep } from 'node:path'
 
 interface FolderEntry {
   readonly name: string
@@ -33,7 +33,13 @@ export function realPath(path: string): string {
 /** Empty for what a link in a foreign project fetches from elsewhere: that may be its user's key. */
 export function pathWithin(folder: string, name: string): string {
   const path = realPath(join(folder, name))
-  return path.startsWith(`${realPath(folder)}${sep}`) ? path : ''
+  return isWithin(realPath(folder), path) ? path : ''
+}
+
+/** The folder may be a whole drive, and Windows writes its letter either way. */
+export function isWithin(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way !== '' && !isAbsolute(way) && way.split(sep)[0] !== '..'
 }
 
 export function statsOf(path: string): Stats | undefined {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
-import { entriesOf, exists, isFile, isFolder, pathWithin, realPath, statsOf } from '../../kit/folder-look.ts'
+import { entriesOf, exists, isFile, isFolder, isWithin, pathWithin, realPath, statsOf } from '../../kit/folder-look.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
@@ -157,7 +157,7 @@ export function linksOut({ path: artifact }: ArtifactLocation, projectDir: strin
       const path = join(folder, name)
       const to = isLink ? realPath(path) : ''
       // a folder above its own never comes to an end
-      if (to && !own.some((place) => to.startsWith(`${place}${sep}`))) return [{ path, to }]
+      if (to && !own.some((place) => isWithin(place, to))) return [{ path, to }]
       return isFolder && !isLink && depth > 0 && name !== 'node_modules' ? look(path, depth - 1) : []
     })
   return look(artifact, LINK_DEPTH)

@@ -57,7 +57,8 @@ function keyFailure(output: string): string {
   if (missing) return `打不开私钥文件 ${missing}——检查「私钥路径」有没有写对`
   const [, path, reason] = /Load key "(.+)": ([^\r\n]+)/.exec(output) ?? []
   if (reason === 'bad permissions') {
-    return `私钥文件 ${path} 别人也能读，ssh 不肯用它——改成只有自己能读（chmod 600）后再试`
+    const how = process.platform === 'win32' ? '在「属性 › 安全 › 高级」里禁用继承，只留自己' : 'chmod 600'
+    return `私钥文件 ${path} 别人也能读，ssh 不肯用它——改成只有自己能读（${how}）后再试`
   }
   if (path) return `${path} 不是 ssh 能用的私钥（要 OpenSSH 格式的私钥，不是 .pub 或 .ppk）——检查「私钥路径」`
   return '服务器不认这把私钥——检查账号，以及公钥有没有加到服务器的 ~/.ssh/authorized_keys'
