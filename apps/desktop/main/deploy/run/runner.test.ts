@@ -318,6 +318,13 @@ test('what a failed move has brought away comes back, and what has stayed is lef
   expect(existsSync(join(root, 'home/live/a'))).toBe(false)
   await runner().deployRollback(order({}), { id: 'v', restores: backup!.restores })
   expect(filesIn('home/live')).toMatchObject({ a: 'a', b: 'b' })
+  // there can be no such folder, as on a full disk: then nothing waits there for its way back
+  write({ 'home/file': '' })
+  const impossible = [card('a', 'backup', ['mv live/* file/bak/'])]
+  expect(await runner().deployExecute(order({ source: 'local', steps: impossible }))).toEqual({
+    ok: false,
+    error: '用户中止：步骤「a」失败',
+  })
 })
 
 test.each([
