@@ -1,4 +1,3 @@
-import { shellWord } from '@kelvaron/shared'
 import {
   COPY,
   IF_LIVING,
@@ -53,13 +52,17 @@ interface Replacing {
   readonly to: string
   /** Both are the same thing, and not folders with something in them. */
   readonly isPair: boolean
+  /** Only this of the copy comes back: `bak/*.jar`. */
+  readonly part: string | undefined
 }
 
 function readReplacing(restore: string): Replacing | undefined {
   const { begin, copy, backup, live } = partsOf(restore)
   if (!copy.startsWith('cp -af ')) return undefined
-  const [from, to] = [backup.replace(/\/\.$/, ''), withoutEndSlashes(live)]
-  return { begin, rights: rightsIn(begin), from, to, isPair: copy.includes(' -T ') }
+  const isPair = copy.includes(' -T ')
+  const part = isPair || isWholeFolder(backup) ? undefined : backup
+  const from = part ? part.slice(0, part.lastIndexOf(nameOf(part)) - 1) : backup.replace(/\/\.$/, '')
+  return { begin, rights: rightsIn(begin), from, to: withoutEndSlashes(live), isPair, part }
 }
 
 /** Where a restore takes its files from, as a word for the shell in that folder. */
@@ -79,14 +82,6 @@ export function pathsIn(recorded: string) {
 export function countCopy(recorded: string): string | undefined {
   const { folder, path } = copyIn(safeRestore(recorded)) ?? {}
   return path && `(${folder}find ${path} \\( -type f -o -type l \\) ! \\( ${NUMBERS} \\) 2>/dev/null | wc -l)`
-}
-
-/** Of a pattern such as `*.jar`: a command that lists what the copy holds of it, and how each of those comes back. */
-export function patternIn(restore: string) {
-  const { begin, copy, backup, live } = partsOf(restore)
-  if (copy !== 'cp -af ' || !/[*?[]/.test(nameOf(backup))) return undefined
-  const restoreOf = (path: string) => `${begin}cp -af -T ${shellWord(path)} ${live}${nameOf(shellWord(path))}`
-  return { list: `${begin}ls -d ${backup}`, restoreOf }
 }
 
 // What it replaces is kept first
@@ -133,8 +128,8 @@ const OF_OTHER_KIND = 'l() { (cd "$1" && find . -type $2 | cut -c2-); }; l "$b" 
 /** With the same content, one may be a program and the other none. */
 const PROGRAMS = 'l() { (cd "$1" && find . -type f -perm -100); }; { l "$b"; l "$s"; } | sort | uniq -u | cut -c2-'
 
-/** For each saved path whose name can't stand in a list. */
-const KEEP_ODD = `
+/** For each saved path: those of a pattern, and those whose names can't stand in a list. */
+const KEEP_EACH = `
   b=$1 s=$2 n=$3
   shift 3
   for f; do
@@ -185,13 +180,14 @@ export interface Keep {
 export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   const replacing = readReplacing(restore)
   if (!replacing) return undefined
-  const { begin, rights, from, to, isPair } = replacing
+  const { begin, rights, from, to, isPair, part } = replacing
   const kept = besides(from, stamp)
-  const scripts = [...[OF_OTHER_CONTENT, OF_OTHER_KIND, PROGRAMS].map(keepListed), KEEP_FILE]
+  const scripts = part ? [] : [...[OF_OTHER_CONTENT, OF_OTHER_KIND, PROGRAMS].map(keepListed), KEEP_FILE]
+  const each = part ? `${part} -type f` : `${from} -type f -path ${ODD_PATH}`
   return {
     commands: [
       ...scripts.map((code) => begin + script(code, from, to, kept)),
-      `${begin}find ${from} -type f -path ${ODD_PATH} -exec ${script(KEEP_ODD, from, to, kept, '{} +')}`,
+      `${begin}find ${each} -exec ${script(KEEP_EACH, from, to, kept, '{} +')}`,
       `if ${begin}test -e ${kept}; then ${rights}${takeRights(kept, to)}; echo kept; fi`,
     ],
     restore: isPair ? `${begin}cp -af -T ${kept} ${to}` : `${begin}cp -af ${kept}/. ${to}/`,
@@ -216,9 +212,11 @@ const CLEAR_WAY = `
 export function clearWayFor(restore: string, stamp: string): string | undefined {
   const replacing = readReplacing(restore)
   if (!replacing) return undefined
-  const { begin, from, to, isPair } = replacing
+  const { begin, from, to, isPair, part } = replacing
   const clear = script(CLEAR_WAY, from, to, besides(from, stamp), '{} +')
-  return `${begin}find ${from} -type s -exec rm -f {} +; ${begin}find ${from} ${isPair ? '' : '-mindepth 1 '}-exec ${clear}`
+  const all = part ?? (isPair ? from : `${from} -mindepth 1`)
+  // where it begins with `cd app`, that leads there only once
+  return `(${begin}find ${part ?? from} -type s -exec rm -f {} +); ${begin}find ${all} -exec ${clear}`
 }
 
 // How it is run
@@ -243,8 +241,10 @@ export function typedRestore(restore: string): string {
 
 /** For a full disk. `mv` would stop at each folder that is in both places; links need no room, and leave no copy behind. */
 export function restoreByMoving(restore: string): string | undefined {
-  const { begin, rights, from } = readReplacing(restore) ?? {}
-  return from && `${restore.replace(`${begin}cp -af `, `${begin}cp -afl `)} && ${rights}rm -rf ${from}`
+  const { begin, rights, from, part } = readReplacing(restore) ?? {}
+  return from && !part
+    ? `${restore.replace(`${begin}cp -af `, `${begin}cp -afl `)} && ${rights}rm -rf ${from}`
+    : undefined
 }
 
 /** For what only root may write. It keeps its owner: the copy may belong to whoever has made it. */
@@ -267,9 +267,9 @@ const SPARE_OTHERS = `
 
 /** The same restore for a site where others have files of their own, and a command that tells whether it is one. */
 export function sparingRestore(restore: string): { readonly test: string; readonly command: string } | undefined {
-  const { begin, rights, from, to } = readReplacing(restore) ?? {}
+  const { begin, rights, from, to, part } = readReplacing(restore) ?? {}
   // root gives each file back to its owner
-  if (!from || !to || rights) return undefined
+  if (!from || !to || part || rights) return undefined
   const others = `find ${to} -type f ! -user "$(id -un)" 2>/dev/null | grep -q . && echo others`
   return {
     test: `${begin}test "$(id -u)" != 0 && test -d ${from} && ${others}`,
@@ -290,8 +290,8 @@ const DIFFER = `
 
 /** Prints what a restore has not brought back, after it has met files of somebody else. */
 export function findNotRestored(restore: string): string | undefined {
-  const { begin, from, to } = readReplacing(restore) ?? {}
-  return from && to && `${begin}find ${from} -type f -exec ${script(DIFFER, from, to, '{} +')}`
+  const { begin, from, to, part } = readReplacing(restore) ?? {}
+  return from && to && `${begin}find ${part ?? from} -type f -exec ${script(DIFFER, from, to, '{} +')}`
 }
 
 const ADDED = `
@@ -301,8 +301,8 @@ const ADDED = `
 
 /** Prints the first files that the copy doesn't have: they stay. It takes some seconds at most, as the service is down. */
 export function findAdded(restore: string): string | undefined {
-  const { begin, rights, from, to } = readReplacing(restore) ?? {}
-  if (!from || !to) return undefined
+  const { begin, rights, from, to, part } = readReplacing(restore) ?? {}
+  if (!from || !to || part) return undefined
   const find = `find ${to} -type f -exec ${script(ADDED, to, from, '{} +')}`
   return `${begin}test -e ${from} && ${rights}timeout 5 ${find} 2>/dev/null | head -n 4`
 }

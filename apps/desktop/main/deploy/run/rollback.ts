@@ -11,7 +11,6 @@ import {
   findNotRestored,
   type Keep,
   keepReplaced,
-  patternIn,
   restoreByMoving,
   safeRestore,
   sparingRestore,
@@ -53,12 +52,11 @@ export async function rollback(
   const loop = new StepLoop(tools, session, stamp)
   let backup: DeployBackup | undefined
   try {
-    const recorded = version.restores.map(safeRestore)
+    const restores = version.restores.map(safeRestore)
     await waitForOthers(tools, session, 'restore')
-    await findCopies(tools, session, recorded)
-    await askAboutLosses(tools, session, recorded, version.files)
-    await askAboutMixedCopies(tools, recorded)
-    const restores = await spellOut(tools, session, recorded)
+    await findCopies(tools, session, restores)
+    await askAboutLosses(tools, session, restores, version.files)
+    await askAboutMixedCopies(tools, restores)
     const kept = await keepWhatGoes(tools, session, restores, stamp)
     if (kept.length > 0) {
       backup = await backupOf(session, kept)
@@ -136,18 +134,6 @@ async function askAboutMixedCopies({ run, report }: RunTools, restores: readonly
   if (answer.action !== 'skip') throw new RunEnd('用户中止：这一版的几个目录备份在了一起。没有做任何改动')
   report.running('restore')
   report.warn('restore', '几个目录的文件可能混在一起')
-}
-
-/** A pattern such as `*.jar` stands for several files, and what each of them replaces has to be kept. */
-async function spellOut(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<string[]> {
-  const all: string[] = []
-  for (const restore of restores) {
-    const pattern = patternIn(restore)
-    const { ok, output } = pattern ? await runAgainIfLost(session, pattern.list) : { ok: false, output: '' }
-    endIfStopped(tools)
-    all.push(...(pattern && ok ? output.trim().split('\n').map(pattern.restoreOf) : [restore]))
-  }
-  return all
 }
 
 /**

@@ -111,7 +111,7 @@ export async function renewCopies(
     const root = shellPath(posix.dirname(path))
     await runAgainIfLost(
       session,
-      `${folder}find ${root} ${FROM_TOMORROW} -exec touch -c {} +; ${folder}touch -c ${shellPath(path)}`,
+      `(${folder}find ${root} ${FROM_TOMORROW} -exec touch -c {} +); ${folder}touch -c ${shellPath(path)}`,
     )
   }
 }
