@@ -126,7 +126,11 @@ describe('the link to cloud and phone', () => {
     const told = list.groups[0]!.sessions[0]!.cliCmd
     const wanted = { cwd: app.home, kind: 'cli', meta: { cmd: told }, initialCommand: told }
     expect(await phone.ask('term:create', wanted)).toMatchObject({ ok: false, error: expect.stringContaining('密钥') })
-    const { sessionId } = await phone.ask<{ sessionId: string }>('term:create', { ...wanted, presetId: 'k' })
+    const { sessionId } = await phone.ask<{ sessionId: string }>('term:create', {
+      ...wanted,
+      presetId: 'k',
+      label: command,
+    })
     await waitFor(() => phone.output(sessionId).includes('key:sk-1'), 'the key in the terminal')
     const lists = await Promise.all(['term:list', 'preset:list', 'project:list'].map((method) => phone.ask(method)))
     expect(JSON.stringify(lists)).toContain('API_KEY=***')

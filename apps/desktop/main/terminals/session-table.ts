@@ -214,7 +214,8 @@ export function optional<Name extends string, Value>(
 }
 
 export function defaultLabel(request: { label?: string; meta?: TerminalMeta }, cwd: string): string {
-  const label = request.label?.trim()
+  // often the start command, and told to phone and cloud
+  const label = commandWithoutKeys(request.label?.trim() ?? '')
   if (label) return label
   const { host, user, cmd } = request.meta ?? {}
   if (host) return user ? `${user}@${host}` : host

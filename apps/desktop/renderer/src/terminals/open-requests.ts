@@ -1,6 +1,7 @@
 import {
   agentRowOf,
   collapseSpace,
+  commandWithoutKeys,
   findPreset,
   folderKey,
   type OpenRequest,
@@ -18,7 +19,7 @@ export function requestForAgent(command: string, folder: string, groups: readonl
       kind: 'cli',
       meta: { cmd: command },
       initialCommand: command,
-      label: match?.preset.name ?? agentRowOf(command)?.label ?? command,
+      label: match?.preset.name ?? agentRowOf(command)?.label ?? commandWithoutKeys(command),
       permMode: match?.preset.permMode ?? 'confirm',
       ...(match && { presetId: match.preset.id, group: match.group }),
     },
