@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { cliKeyFromCommand, factsOf, withSwitch } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { atomicWrite, OWNER_ONLY, onceFree } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
@@ -83,7 +83,9 @@ export function removeSettings(folder: string, apiKey = ''): void {
   try {
     const files = existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []
     const written = JSON.stringify(apiKey).slice(1, -1)
-    for (const file of files) if (readFileSync(file, 'utf8').includes(written)) rmSync(file, { force: true })
+    for (const file of files) {
+      if (onceFree(() => readFileSync(file, 'utf8')).includes(written)) onceFree(() => rmSync(file, { force: true }))
+    }
   } catch (error) {
     log.warn('settings of single terminals stay:', error)
   }

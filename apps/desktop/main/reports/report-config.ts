@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { type ReadBy, type ReportConfig, read, record, reportConfig, tableOf, text } from '@kelvaron/shared'
 import { maySendAs } from '../cloud/cloud-auth.ts'
 import { type CloudAccess, CloudClient } from '../cloud/cloud-request.ts'
-import { atomicWrite } from '../kit/atomic-write.ts'
+import { atomicWrite, onceFree } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
 
 const log = logOf('Report')
@@ -106,7 +106,7 @@ export class ReportConfigPush {
     const isEmpty = waiting.enabled === undefined && waiting.autoTime === undefined
     const all = isEmpty ? others : [...others, [userId, waiting]]
     try {
-      if (all.length === 0) rmSync(file, { force: true })
+      if (all.length === 0) onceFree(() => rmSync(file, { force: true }))
       else atomicWrite(file, JSON.stringify(Object.fromEntries(all)))
     } catch (error) {
       log.warn('config persist failed:', error)
