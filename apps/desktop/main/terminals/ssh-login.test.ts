@@ -32,6 +32,12 @@ describe('what is typed into a login', () => {
     ['the password, once', { password }, [{ print: 'me@h password: ' }, { print: '\r\nPassword: ' }], ['pw\r']],
     ['the password, its question in pieces', { password }, [{ print: 'Pass\x1b[0m' }, { print: 'word: ' }], ['pw\r']],
     [
+      'the password, though a control sequence behind the question comes in pieces',
+      { password },
+      [{ print: 'me@h password: \x1b[?2' }, { print: '5h' }],
+      ['pw\r'],
+    ],
+    [
       'nothing where a greeting speaks of passwords, in whatever pieces it comes',
       { password },
       [

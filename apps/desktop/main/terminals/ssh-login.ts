@@ -28,7 +28,7 @@ const ANSWER_DELAY_MS = 150
 /** A login that has printed something and then fallen silent for this long has come to a prompt of an unknown form. */
 const LOGGED_IN_AFTER_MS = 2600
 /** Questions and prompts are cut anywhere by the network; this much of the text before is looked at again. */
-const TAIL_LENGTH = 400
+const TAIL_LENGTH = 1000
 
 interface SshLoginOptions {
   readonly sessionId: string
@@ -55,6 +55,8 @@ export class SshLogin {
   #mayAcceptHostKey = true
   #answering: NodeJS.Timeout | undefined
   #silence: NodeJS.Timeout | undefined
+  /** As it came: the pieces may part a control sequence. */
+  #output = ''
   #tail = ''
 
   constructor(options: SshLoginOptions) {
@@ -65,12 +67,12 @@ export class SshLogin {
 
   feed(data: string): void {
     if (this.#password === undefined && this.#initialCommand === undefined && !this.#mayAcceptHostKey) return
-    this.#tail += stripControlSequences(data)
+    this.#output = (this.#output + data).slice(-TAIL_LENGTH)
+    this.#tail = stripControlSequences(this.#output)
     if (REMOTE_PROMPT.test(this.#tail)) this.#loggedIn()
     else this.#waitForSilence()
     clearTimeout(this.#answering)
     this.#answering = setTimeout(() => void this.#answer(), ANSWER_DELAY_MS)
-    this.#tail = this.#tail.slice(-TAIL_LENGTH)
   }
 
   /** Whoever types has taken the login over, unless it is to trust the host. */
