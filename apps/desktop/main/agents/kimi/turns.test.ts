@@ -38,6 +38,9 @@ test('a turn’s answer, model and tokens come from its session’s file', async
     tokens: { input: 30, output: 4, cacheRead: 6, cacheCreate: 0, requests: 2 },
   })
   expect(await read('session_b')).toEqual({ detail: '' })
+  const ended = { type: 'turn.ended', replyModel: { provider: 'anthropic', model: 'k4' } }
+  writeFileSync(join(session, 'wire.jsonl'), `${JSON.stringify(ended)}\n`)
+  expect(await read('session_a')).toMatchObject({ model: 'k4' })
   rmSync(home, { recursive: true })
 })
 

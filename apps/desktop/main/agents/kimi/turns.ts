@@ -15,6 +15,8 @@ const entry = record({
   type: text,
   /** Of a request to the model. */
   model: maybe(text),
+  /** Of a turn that has ended; earlier versions don't name it there. */
+  replyModel: maybe(record({ model: text })),
   usage: maybe(
     record({
       inputOther: amountOrZero,
@@ -57,7 +59,7 @@ function lastTurn(lines: readonly string[]): EndedTurn {
     const found = readJson(entry, line)
     if (found?.type === 'turn.prompt') break
     const { type, usage, event } = found ?? {}
-    if (type === 'llm.request') model ??= found?.model
+    model ??= type === 'llm.request' ? found?.model : found?.replyModel?.model
     if (type === 'usage.record' && usage) {
       const { inputOther: input, output, inputCacheRead: cacheRead, inputCacheCreation: cacheCreate } = usage
       tokens = addRequest(tokens, { input, output, cacheRead, cacheCreate })
