@@ -1,8 +1,9 @@
-import { basename, join } from 'node:path'
-import { cutText, openRecord, type PlanReviewItem, read, tableOf, text } from '@kelvaron/shared'
-import { entriesOf, isFolder, pathWithin, readJsonFile, readText } from '../../kit/folder-look.ts'
+import { basename } from 'node:path'
+import { cutText, type PlanReviewItem } from '@kelvaron/shared'
+import { entriesOf, isFolder, pathWithin, readText } from '../../kit/folder-look.ts'
 import { findArtifact, projectListing, readBuildScript } from '../project/artifact.ts'
 import { detectProjectProfile } from '../project/project.ts'
+import { manifestOf } from '../remote/kept-names.ts'
 
 export interface ReviewOptions {
   readonly projectDir?: string
@@ -46,9 +47,7 @@ function collectProjectEvidence(projectDir: string, buildCmd: string): string {
   const profile = detectProjectProfile(root)
   const listing = projectListing(root)
   const script = readBuildScript(root, buildCmd)
-  const scripts = Object.entries(
-    read(openRecord({ scripts: tableOf(text) }), readJsonFile(join(root, 'package.json')))?.scripts ?? {},
-  )
+  const scripts = Object.entries(manifestOf(root).scripts ?? {})
   const sections = [
     `【项目识别】${profile.label}${profile.artifactHint ? `；产物说明：${profile.artifactHint}` : ''}`,
     listing && `【项目顶层结构（前 60 项）】\n${listing}`,

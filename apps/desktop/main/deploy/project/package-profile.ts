@@ -1,6 +1,7 @@
 import { join } from 'node:path'
-import { type BuildCmdOption, maybe, openRecord, type ProjectProfile, read, tableOf, text } from '@kelvaron/shared'
-import { exists, readJsonFile } from '../../kit/folder-look.ts'
+import type { BuildCmdOption, ProjectProfile } from '@kelvaron/shared'
+import { exists } from '../../kit/folder-look.ts'
+import { manifestOf } from '../remote/kept-names.ts'
 import { FRAMEWORKS, hasIndexHtml, hasSources } from './project-folder.ts'
 
 /** Names of scripts that build, the likeliest first. */
@@ -31,19 +32,13 @@ export const UNBUILT_SITE = {
   artifactHint: '项目根目录 —— 纯静态站点（无编译步骤），整目录上传到服务器',
 } as const
 
-const manifest = openRecord({
-  scripts: maybe(tableOf(text)),
-  dependencies: maybe(tableOf(text)),
-  devDependencies: maybe(tableOf(text)),
-})
-
 /** A project with a `package.json`. `site` is the folder that holds a built site already. */
 export function packageProfile(
   root: string,
   scriptFiles: readonly BuildCmdOption[],
   site: string | undefined,
 ): ProjectProfile {
-  const { scripts = {}, dependencies, devDependencies } = read(manifest, readJsonFile(join(root, 'package.json'))) ?? {}
+  const { scripts = {}, dependencies, devDependencies } = manifestOf(root)
   const needs: Readonly<Record<string, string>> = { ...dependencies, ...devDependencies }
   const { manager, buildCmd, options } = buildCommands(root, scripts)
   const entry = buildCmd ? `package.json scripts.build（${manager}）` : 'package.json（无 build 脚本）'
