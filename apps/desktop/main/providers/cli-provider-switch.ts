@@ -14,6 +14,7 @@ const CHECK_READERS_MS = 10_000
 
 interface ApplyOptions {
   readonly cli?: CliKind | undefined
+  readonly isFinishing?: boolean
 }
 
 /**
@@ -58,9 +59,12 @@ export class CliProviderSwitch {
     return turn
   }
 
-  async #apply(id: string | null, { cli: wanted }: ApplyOptions = {}): Promise<ProviderSwitchResult> {
+  async #apply(
+    id: string | null,
+    { cli: wanted, isFinishing = false }: ApplyOptions = {},
+  ): Promise<ProviderSwitchResult> {
     const before = wanted ? this.#store.activeId(wanted) : null
-    const { isFollowed, ...result } = await (id === null ? this.#restore(wanted) : this.#use(id))
+    const { isFollowed, ...result } = await (id === null ? this.#restore(wanted) : this.#use(id, isFinishing))
     const { cli, detail } = result
     const isReadAgain = isFollowed !== undefined && cli && AGENT_OF[cli].providers.ownSettings
     const followers = isReadAgain ? this.#followersOf(cli, isFollowed ? null : before) : []
@@ -70,14 +74,14 @@ export class CliProviderSwitch {
     return { ...result, detail: detail + also, also }
   }
 
-  async #use(id: string): Promise<ProviderSwitchResult> {
+  async #use(id: string, isFinishing: boolean): Promise<ProviderSwitchResult> {
     const entry = this.#store.providerGetDecrypted(id)
     if (!entry) {
       const reason = '（这台电脑解不开保存的密钥，请重新填写 API Key）'
       return { ok: false, detail: `供应商不存在，或保存的密钥无法解密${reason}` }
     }
     if (entry.apiKey === '') return { ok: false, detail: '该供应商未配置 API Key，请先点「编辑」填写', cli: entry.cli }
-    return AGENT_OF[entry.cli].providers.apply(this.#tools, entry)
+    return AGENT_OF[entry.cli].providers.apply({ ...this.#tools, isFinishing }, entry)
   }
 
   async #restore(cli: CliKind | undefined): Promise<ProviderSwitchResult> {
@@ -91,7 +95,7 @@ export class CliProviderSwitch {
   async #finishSwitch(cli: CliKind): Promise<void> {
     const { activeId = '', begun } = this.#store.readWriteState(cli) ?? {}
     if (!begun) return
-    const { ok, detail } = await this.applyProvider(begun === 'switch' ? activeId : null, { cli })
+    const { ok, detail } = await this.applyProvider(begun === 'switch' ? activeId : null, { cli, isFinishing: true })
     log.warn(`the ${begun} of ${cli} was cut off and ${ok ? 'is done now' : 'waits for the next start'}: ${detail}`)
   }
 

@@ -97,6 +97,23 @@ describe.each(Object.keys(OWN) as Cli[])('%s', (cli) => {
       }
     }
   })
+
+  test('what its user has chosen by hand since a crash stays', async () => {
+    for (let at = 0; ; at++) {
+      const run = await begin(1)
+      Object.assign(disk, { left: at, isCrash: true })
+      await run()
+      const isCut = disk.left <= 0
+      disk.left = Number.POSITIVE_INFINITY
+      for (const [name, text] of files) home.write(name, text)
+      providers = await home.open()
+      await switchProvider(providers, null, { cli: 'nobody' as never }) // waits for its turn
+      expect(Object.fromEntries(files.map(([file]) => [file, home.read(file)])), `cut at operation ${at}`).toEqual(
+        OWN[cli],
+      )
+      if (!isCut) break
+    }
+  })
 })
 
 test('an entry takes its key along, also where the switch away from it was cut off and is not done yet', async () => {

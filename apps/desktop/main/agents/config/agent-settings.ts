@@ -11,6 +11,8 @@ export interface SwitchTools extends Places {
   }
   /** Those that run now and read their settings again. Rejects where it isn't known. */
   readersOf(cli: CliKind): Promise<readonly SettingsReader[]>
+  /** Does what a crash has cut off, and nothing where somebody has chosen otherwise since. */
+  readonly isFinishing?: boolean
 }
 
 /** An agent that runs, and goes along with what changes in its settings. */

@@ -60,6 +60,9 @@ export function switchTo<Open extends OpenSettings>(
     const previous = state?.activeId ? state : null
     const files = agent.files(tools)
     const found = readAll(files)
+    if (tools.isFinishing && state && !isAsLeft(agent, state, found)) {
+      throw new SwitchRefusal('配置已被外部修改，未改动')
+    }
     const settings = agent.open(withoutParting(agent, state, found))
     if (!previous) removeLeftovers(settings, pointer)
     const own = settings.texts()
@@ -85,6 +88,15 @@ export function switchTo<Open extends OpenSettings>(
     }
     return { ok: true, detail, cli, status: 'active', isFollowed: true }
   })
+}
+
+/** Whether a switch that was cut off has left the agent with the provider of before, or with the new one. */
+function isAsLeft<Open extends OpenSettings>(agent: SettingsFiles<Open>, state: ProviderWriteState, found: Texts) {
+  const { writtenKeys, replacedKeys = {}, priorValues } = state
+  const settings = agent.open(found)
+  return Object.entries(writtenKeys)
+    .filter(([key]) => key === agent.pointer || agent.isCredential(key))
+    .every(([key, written]) => [written, replacedKeys[key] ?? priorValues[key] ?? null].includes(settings.get(key)))
 }
 
 /**
