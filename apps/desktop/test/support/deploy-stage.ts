@@ -32,7 +32,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
   readonly events: DeployProgressEvent[] = []
   /** How the user answers. Without it every question ends the run. */
   answer: (question: DeployQuestion) => DeployQuestionAnswer | undefined = () => ({ action: 'abort' })
-  /** Its pseudo-terminal brings nothing but what is shown. */
+  /** Its pseudo-terminal brings nothing but what is shown, and breaks lines at its own width. */
   isOnWindows = false
   readonly #folder = mkdtempSync(join(tmpdir(), 'deploy-'))
   readonly #terminals: ShellBridge
@@ -73,7 +73,11 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
     const open = clientOpener(this.#terminals, () => {})
     this.ssh = new DeploySsh(
       ({ onOutput, ...client }) =>
-        open({ ...client, onOutput: (data) => onOutput(this.isOnWindows ? data.replace(HIDDEN, '') : data) }),
+        open({
+          ...client,
+          onOutput: (data) =>
+            onOutput(this.isOnWindows ? data.replace(HIDDEN, '').replace(/[^\r\n]{120}(?=[^\r\n])/g, '$&\r\n') : data),
+        }),
       async (data) => data,
     )
     this.transport = openTransport(this.ssh, environment)

@@ -82,17 +82,20 @@ test.concurrent('a fresh login has what was prepared in the lost one, or the run
     '. ./settings',
     "alias where='echo here'",
     'echo $STAMP > stamp',
+    `mkdir ${'a'.repeat(120)} && cd ${'a'.repeat(120)}`,
   ]) {
     expect(await session.sshExec(line)).toMatchObject({ ok: true })
   }
+  expect(session.folder).toBe(join(stage.host.home, 'a'.repeat(120)))
   const cut = session.sshExec('sleep 60')
   await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
   stage.host.drop()
   await cut
-  expect(await session.sshExec('where; echo $APP $REGION; echo $STAMP | cmp - stamp')).toMatchObject({
+  expect(await session.sshExec('where; echo $APP $REGION; echo $STAMP | cmp - ../stamp')).toMatchObject({
     ok: true,
     output: 'here\nshop north',
   })
+  expect(await session.sshExec('cd ..')).toMatchObject({ ok: true })
   expect(stage.questions()).toEqual([])
 
   // nobody knows how far this one has got, and the next command may need it
