@@ -12,8 +12,8 @@ import type { DeployCloud } from './deploy-cloud.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRuns, Launch } from './deploy-runs.ts'
 import { detectProjectProfile } from './project/project.ts'
-import type { RemoteFolders } from './remote/remote-fs.ts'
-import type { DeployRunContexts } from './remote/transport.ts'
+import type { RemoteFolderBrowser } from './remote/remote-fs.ts'
+import type { RunContexts } from './run/run-context.ts'
 import type { RunNotice } from './run-notice.ts'
 import type { DeployRunRecord } from './run-record.ts'
 
@@ -27,8 +27,8 @@ export function deployHandlers(deps: {
   readonly cloud: DeployCloud
   readonly llm: DeployLlm
   readonly runs: DeployRuns
-  readonly contexts: DeployRunContexts
-  readonly folders: RemoteFolders
+  readonly contexts: RunContexts
+  readonly folders: Pick<RemoteFolderBrowser, 'sshListRemoteDir' | 'sshMkdirRemote'>
   readonly notice: RunNotice
   /** Runs that the last crash has cut off. */
   readonly cutOff: readonly DeployRunRecord[]

@@ -13,8 +13,9 @@ import { inTime } from '../kit/in-time.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
-import type { DeployRunContexts } from './remote/transport.ts'
-import type { DeployExecutors, RollbackVersion, RunOrder } from './run/run-order.ts'
+import type { RunContexts } from './run/run-context.ts'
+import type { RollbackVersion, RunOrder } from './run/run-order.ts'
+import type { DeployRunner } from './run/runner.ts'
 import type { RunHistory } from './run-history.ts'
 import type { RunNotice } from './run-notice.ts'
 import {
@@ -39,10 +40,12 @@ export type Launch =
   | { readonly ok: true; readonly runId: string; readonly outcome: Promise<DeployRunEnd> }
   | { readonly ok: false; readonly error: string }
 
+type Executors = Pick<DeployRunner, 'deployExecute' | 'deployRollback' | 'deployRestartExecute'>
+
 /** The gate through which each run goes: one at a time for a target, and everybody who looks on hears of it. */
 export class DeployRuns {
-  readonly #executors: DeployExecutors
-  readonly #contexts: Pick<DeployRunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
+  readonly #executors: Executors
+  readonly #contexts: Pick<RunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
   readonly #state: Pick<LocalDeployState, 'getLocalDeployState'>
   readonly #history: Pick<RunHistory, 'add' | 'note' | 'recent'>
   readonly #tellPhone: (frame: BridgeMessage) => void
@@ -54,8 +57,8 @@ export class DeployRuns {
   readonly #changed = new Listeners<[count: number]>('[deploy-runs] count')
 
   constructor(deps: {
-    readonly executors: DeployExecutors
-    readonly contexts: Pick<DeployRunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
+    readonly executors: Executors
+    readonly contexts: Pick<RunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
     readonly state: Pick<LocalDeployState, 'getLocalDeployState'>
     readonly history: Pick<RunHistory, 'add' | 'note' | 'recent'>
     readonly tellPhone: (frame: BridgeMessage) => void

@@ -1,7 +1,7 @@
 import type { PhoneHandlers } from '@kelvaron/shared'
 import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRuns } from './deploy-runs.ts'
-import type { DeployRunContexts } from './remote/transport.ts'
+import type { RunContexts } from './run/run-context.ts'
 
 /** The phone follows a run by the events that every run sends there. */
 export function phoneDeployHandlers({
@@ -11,7 +11,7 @@ export function phoneDeployHandlers({
 }: {
   state: LocalDeployState
   runs: DeployRuns
-  contexts: DeployRunContexts
+  contexts: RunContexts
 }): PhoneHandlers<'deploy'> {
   return {
     'deploy:state': () => ({ ok: true, ...state.getLocalDeployState() }),

@@ -8,21 +8,14 @@ const COMMAND_MS = 15_000
 /** A folder picker is clicked through quickly or not at all. */
 const IDLE_MS = 120_000
 
-/** Looks at folders of a server, and makes new ones. */
-export interface RemoteFolders {
-  /** Without a path: the home folder of the login. */
-  sshListRemoteDir(server: DeployServer, path?: string): Promise<RemoteDirListing>
-  sshMkdirRemote(server: DeployServer, parent: string | undefined, name: string): Promise<Outcome>
-}
-
 interface PooledSession {
   readonly session: SshSession
   /** What it was logged in with: whoever tests another password must not be let in by the old one. */
   readonly credentials: string
 }
 
-/** Looks at folders of servers, each server through one login that stays open for the next click. */
-export class RemoteFolderBrowser implements RemoteFolders {
+/** Looks at folders of servers and makes new ones, each server through one login that stays open for the next click. */
+export class RemoteFolderBrowser {
   readonly #ssh: DeploySsh
   readonly #trace: DeployTrace
   readonly #pool = new Map<string, PooledSession>()
@@ -35,6 +28,7 @@ export class RemoteFolderBrowser implements RemoteFolders {
     this.#trace = (message) => trace(`[RDP] ${message}`)
   }
 
+  /** Without a path: the home folder of the login. */
   async sshListRemoteDir(server: DeployServer, path?: string): Promise<RemoteDirListing> {
     const what = `list ${path?.trim() || '~'}`
     const answer = await this.#ask(server, what, buildListCommand(path), '列目录输出不完整（超时截断），请重试')

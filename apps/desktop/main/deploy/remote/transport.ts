@@ -26,19 +26,6 @@ export interface DeployRunContext {
   askUser(question: Omit<DeployQuestion, 'qid'>, withdrawn?: AbortSignal): Promise<DeployQuestionAnswer>
 }
 
-/** The live runs: brings answers and stops to the right one. */
-export interface DeployRunContexts {
-  /** 0: questions stay open for ever. */
-  newRunCtx(targetId: string, emit: (event: DeployProgressEvent) => void, questionTimeoutMs: number): DeployRunContext
-  /** False: no such question is open any more. */
-  deployAnswer(qid: string, answer: DeployQuestionAnswer): boolean
-  /** Those of a target's run that wait for an answer. */
-  openQuestions(targetId: string): readonly DeployQuestion[]
-  /** Without a target every run stops. The reason is what the user gets to read. */
-  deployAbort(targetId?: string, reason?: string): void
-  deployReleaseRuns(targetId: string): void
-}
-
 export interface CommandResult {
   /** It has ended well, or it is a service that now runs in the foreground. */
   readonly ok: boolean
@@ -124,7 +111,7 @@ export interface Copy {
 /** How a run reaches its server and builds on this computer. Nothing here throws, and every session ends with its job. */
 export interface DeployTransport {
   openMainSession(run: DeployRunContext, server: DeployServer): MainSession
-  /** One command in a login of its own, 40 s unless told otherwise. */
+  /** One command in a login beside the run's shell, 40 s unless told otherwise. */
   sshOnce(
     run: DeployRunContext,
     server: DeployServer,

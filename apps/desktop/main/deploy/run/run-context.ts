@@ -1,17 +1,21 @@
 import type { DeployProgressEvent, DeployQuestion, DeployQuestionAnswer } from '@kelvaron/shared'
 import type { DeployTrace } from '../remote/deploy-trace.ts'
-import type { DeployRunContext, DeployRunContexts } from '../remote/transport.ts'
+import type { DeployRunContext } from '../remote/transport.ts'
+
+interface LiveRun extends DeployRunContext {
+  readonly stopping: AbortController
+}
 
 interface OpenQuestion {
-  readonly run: RunContext
+  readonly run: LiveRun
   readonly question: DeployQuestion
   readonly answer: (answer: DeployQuestionAnswer) => void
 }
 
 /** The live runs. Answers and stops reach the run that they are meant for, and no other. */
-export class RunContexts implements DeployRunContexts {
+export class RunContexts {
   readonly #trace: DeployTrace
-  readonly #live = new Set<RunContext>()
+  readonly #live = new Set<LiveRun>()
   readonly #questions = new Map<string, OpenQuestion>()
   #questionCount = 0
 
@@ -19,15 +23,19 @@ export class RunContexts implements DeployRunContexts {
     this.#trace = trace
   }
 
+  /** `questionTimeoutMs`: 0 leaves questions open for ever. */
   newRunCtx(targetId: string, emit: (event: DeployProgressEvent) => void, questionTimeoutMs: number): DeployRunContext {
-    const run: RunContext = new RunContext(targetId, emit, {
-      ask: (question, withdrawn) => this.#ask(run, question, questionTimeoutMs, withdrawn),
+    const stopping = new AbortController()
+    const run: LiveRun = {
+      ...{ targetId, emit, stopping, signal: stopping.signal },
+      askUser: (question, withdrawn) => this.#ask(run, question, questionTimeoutMs, withdrawn),
       stop: (reason) => this.#stop(run, reason),
-    })
+    }
     this.#live.add(run)
     return run
   }
 
+  /** False: no such question is open any more. */
   deployAnswer(qid: string, answer: DeployQuestionAnswer): boolean {
     const question = this.#questions.get(qid)
     // the answer itself may be a password
@@ -36,10 +44,12 @@ export class RunContexts implements DeployRunContexts {
     return question !== undefined
   }
 
+  /** Those of a target's run that wait for an answer. */
   openQuestions(targetId: string): readonly DeployQuestion[] {
     return [...this.#questions.values()].filter(({ run }) => run.targetId === targetId).map(({ question }) => question)
   }
 
+  /** Without a target every run stops. The reason is what the user gets to read. */
   deployAbort(targetId?: string, reason?: string): void {
     for (const run of [...this.#live]) {
       if (targetId === undefined || run.targetId === targetId) this.#stop(run, reason)
@@ -54,7 +64,7 @@ export class RunContexts implements DeployRunContexts {
     }
   }
 
-  #stop(run: RunContext, reason = '用户手动停止'): void {
+  #stop(run: LiveRun, reason = '用户手动停止'): void {
     run.stopping.abort(reason)
     for (const question of [...this.#questions.values()]) {
       if (question.run === run) question.answer({ action: 'abort' })
@@ -62,7 +72,7 @@ export class RunContexts implements DeployRunContexts {
   }
 
   #ask(
-    run: RunContext,
+    run: LiveRun,
     question: Omit<DeployQuestion, 'qid'>,
     timeoutMs: number,
     withdrawn?: AbortSignal,
@@ -94,25 +104,5 @@ export class RunContexts implements DeployRunContexts {
         answer({ action: 'abort' })
       }
     })
-  }
-}
-
-class RunContext implements DeployRunContext {
-  readonly targetId: string
-  readonly stopping = new AbortController()
-  readonly signal = this.stopping.signal
-  readonly emit: (event: DeployProgressEvent) => void
-  readonly askUser: DeployRunContext['askUser']
-  readonly stop: DeployRunContext['stop']
-
-  constructor(
-    targetId: string,
-    emit: (event: DeployProgressEvent) => void,
-    { ask, stop }: { readonly ask: DeployRunContext['askUser']; readonly stop: DeployRunContext['stop'] },
-  ) {
-    this.targetId = targetId
-    this.emit = emit
-    this.askUser = ask
-    this.stop = stop
   }
 }

@@ -1,11 +1,4 @@
-import type {
-  DeployBackup,
-  DeployProgressEvent,
-  DeployRunEnd,
-  DeployServer,
-  DeployTarget,
-  DeployVersion,
-} from '@kelvaron/shared'
+import type { DeployBackup, DeployProgressEvent, DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
 
 /** What one run works on, and how it tells of it. */
 export interface RunOrder {
@@ -24,9 +17,3 @@ export interface RunOrder {
 }
 
 export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & Pick<DeployBackup, 'restores' | 'files'>
-
-export interface DeployExecutors {
-  deployExecute(order: RunOrder): Promise<DeployRunEnd>
-  deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployRunEnd>
-  deployRestartExecute(order: RunOrder): Promise<DeployRunEnd>
-}

@@ -2,13 +2,14 @@ import type { DeployBackup, DeployProgressEvent, DeployRunEnd } from '@kelvaron/
 import { logOf } from '../../kit/log.ts'
 import { typedFolder } from '../../kit/typed-folder.ts'
 import type { DeployLlm } from '../advice/llm.ts'
-import type { DeployRunContexts, DeployTransport } from '../remote/transport.ts'
+import type { DeployTransport } from '../remote/transport.ts'
 import { CalmLines } from './calm-lines.ts'
 import { RunStamps } from './commands.ts'
 import { publish } from './publish.ts'
 import { restart } from './restart.ts'
 import { rollback } from './rollback.ts'
-import type { DeployExecutors, RollbackVersion, RunOrder } from './run-order.ts'
+import type { RunContexts } from './run-context.ts'
+import type { RollbackVersion, RunOrder } from './run-order.ts'
 import { RunEnd, RunReport, type RunTools } from './run-tools.ts'
 
 const log = logOf('DeployRunner')
@@ -18,16 +19,16 @@ const ENGINE_VERSION = 'v12-20261231'
 const TRACED_LENGTH = 200
 
 /** The three kinds of runs. */
-export class DeployRunner implements DeployExecutors {
+export class DeployRunner {
   readonly #transport: DeployTransport
-  readonly #contexts: Pick<DeployRunContexts, 'newRunCtx'>
+  readonly #contexts: Pick<RunContexts, 'newRunCtx'>
   readonly #llm: DeployLlm
   readonly #trace: (message: string) => void
   readonly #stamps = new RunStamps()
 
   constructor(deps: {
     readonly transport: DeployTransport
-    readonly contexts: Pick<DeployRunContexts, 'newRunCtx'>
+    readonly contexts: Pick<RunContexts, 'newRunCtx'>
     readonly llm: DeployLlm
     readonly trace: (message: string) => void
   }) {
