@@ -510,9 +510,10 @@ describe('Enter', () => {
   })
 
   test.each([
-    ['sends a command once the agent has read it, and no task joins that', {}, ['/compact', ENTER]],
-    ['never takes along what its user writes behind a command', { types: true }, ['/compact']],
-  ])('%s', async (_, meanwhile, sent) => {
+    ['sends a command once the agent has read it, and no task joins that', {}, ['/compact', ENTER], 'executing'],
+    ['never takes along what its user writes behind a command', { types: true }, ['/compact'], 'executing'],
+    ['runs no command in the shell of an agent that has ended', { foreground: 'bash' }, ['/compact'], 'aborted'],
+  ])('%s', async (_, meanwhile, sent, next) => {
     const { queue, terminal, written, list } = started()
     terminal(T, { inputText: '' })
     expect((await queue.taskQueueRunCommand(T, '/compact')).ok).toBe(true)
@@ -523,7 +524,7 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(500)
     expect(written).toEqual(sent)
     await vi.advanceTimersByTimeAsync(5000)
-    expect(list()).toEqual(['a:executing'])
+    expect(list()).toEqual([`a:${next}`])
   })
 
   test('waits until the agent has read the text; one that never does gets it once', async () => {

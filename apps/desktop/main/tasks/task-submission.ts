@@ -230,10 +230,13 @@ export class TaskSubmissions {
       const isRead = this.#stands(sessionId, { echoes }, [command])
       // whoever types now has sent it himself, or would have his own text sent
       const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
-      const isOver = isTouched || this.#sensing.isMenuOpen(sessionId) || steadyNow() - sentAt > UNREAD_COMMAND_MS
+      const isGone = isAgentGone(this.#terminals, this.#sensing, sessionId)
+      const isLate = steadyNow() - sentAt > UNREAD_COMMAND_MS
+      const isOver = isTouched || isGone || isLate || this.#sensing.isMenuOpen(sessionId)
       if (!isRead && !isOver) return
       clearInterval(look)
       this.#commands.delete(sessionId)
+      if (!isGone) this.#terminals.shellStreamPasteRead(sessionId)
       if (!isOver) this.#terminals.shellStreamStdin(sessionId, ENTER, 'sends the command')
     }, COMMAND_CHECK_MS).unref()
     return true

@@ -365,6 +365,7 @@ export class ShellBridge implements Terminals {
       return true
     }
     this.#options.screens.noteUserInput(sessionId, command)
+    this.#heldShells.hold(session)
     this.#writeInto(session, command, 'command that the user chose')
     return true
   }

@@ -138,7 +138,7 @@ export interface Terminals {
 
   /** Keys that the user pressed. */
   shellStreamUserInput(sessionId: string, data: string): boolean
-  /** A whole command line sent for the user. An agent only gets its text: Enter is pressed once it has read that. */
+  /** A whole command line sent for the user. An agent only gets its text, as with `shellStreamPaste`. */
   shellStreamRunCommand(sessionId: string, command: string): boolean
   /** What the application itself writes; never counts as typing. `reason`: for the log of keys that nobody pressed. */
   shellStreamStdin(sessionId: string, data: string, reason: string): boolean
