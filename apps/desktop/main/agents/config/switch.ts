@@ -96,7 +96,10 @@ function isAsLeft<Open extends OpenSettings>(agent: SettingsFiles<Open>, state: 
   const settings = agent.open(found)
   return Object.entries(writtenKeys)
     .filter(([key]) => key === agent.pointer || agent.isCredential(key))
-    .every(([key, written]) => [written, replacedKeys[key] ?? priorValues[key] ?? null].includes(settings.get(key)))
+    .every(([key, written]) => {
+      const now = settings.get(key)
+      return now === written || now === (replacedKeys[key] ?? priorValues[key] ?? null)
+    })
 }
 
 /**
