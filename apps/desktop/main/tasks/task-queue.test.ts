@@ -441,7 +441,7 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(2000)
     expect(written.slice(2)).toEqual([ESCAPE, '\x03'])
     terminal(T, { hasUnsentInput: false })
-    await vi.advanceTimersByTimeAsync(1000)
+    await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:aborted', 'b:executing'])
   })
 
@@ -455,7 +455,7 @@ describe('Enter', () => {
     queue.taskQueueRetry(T, queue.taskQueueGet(T).items[0]!.id)
     expect(written.slice(2)).toEqual(['\x03'])
     terminal(T, { hasUnsentInput: false })
-    await vi.advanceTimersByTimeAsync(1000)
+    await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:executing'])
   })
 
@@ -754,6 +754,17 @@ describe('what the user does', () => {
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:aborted', 'b:executing'])
     expect(written).toHaveLength(3)
+  })
+
+  test('skip presses its key only once, however late the agent reads it: two of them would end it', async () => {
+    const { queue, terminal, written, list } = started('a', 'b')
+    terminal(T, { hasUnsentInput: true, inputText: '请完成以下任务：' })
+    queue.taskQueueSkipCurrent(T)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(written.slice(1)).toEqual(['\x03'])
+    terminal(T, { hasUnsentInput: false })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(list()).toEqual(['a:aborted', 'b:executing'])
   })
 
   test('a paused queue finishes its task and starts none', async () => {

@@ -194,7 +194,7 @@ export class TaskSubmissions {
     }
     // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
     this.#lastPastes.delete(sessionId)
-    this.#terminals.shellStreamStdin(sessionId, CTRL_C, 'clears a prompt that the agent gave back')
+    this.#clear(sessionId, this.#begin(sessionId, '', 'stopping'), 'clears a prompt that the agent gave back')
     return 'taken'
   }
 
@@ -236,7 +236,7 @@ export class TaskSubmissions {
       if (!isRead && !isOver) return
       clearInterval(look)
       this.#commands.delete(sessionId)
-      if (!isGone) this.#terminals.shellStreamPasteRead(sessionId)
+      this.#terminals.shellStreamPasteRead(sessionId)
       if (!isOver) this.#terminals.shellStreamStdin(sessionId, ENTER, 'sends the command')
     }, COMMAND_CHECK_MS).unref()
     return true
@@ -324,9 +324,26 @@ export class TaskSubmissions {
       this.forget(sessionId)
       return
     }
+    const reason = `stops task ${submission.taskId}`
     // two Esc in a waiting agent, or Ctrl+C in a working one, open menus
-    this.#terminals.shellStreamStdin(sessionId, isInBox ? CTRL_C : ESCAPE, `stops task ${submission.taskId}`)
+    if (isInBox) {
+      this.#clear(sessionId, submission, reason)
+      return
+    }
+    this.#terminals.shellStreamStdin(sessionId, ESCAPE, reason)
     this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission, steadyNow()))
+  }
+
+  /** Nothing else is written until the box is empty: an agent that reads two Ctrl+C at once ends. */
+  #clear(sessionId: string, submission: Submission, reason: string): void {
+    this.#terminals.shellStreamStdin(sessionId, CTRL_C, reason)
+    const check = () => {
+      const isLate = steadyNow() - submission.startedAt > NO_READER_MS
+      const isOver = isLate || this.#hasTyped(sessionId, submission) || !this.#sensing.hasUnsentInput(sessionId)
+      if (isOver) this.forget(sessionId)
+      else this.#later(sessionId, submission, LOOK_MS, check)
+    }
+    this.#later(sessionId, submission, STOP_CHECK_MS, check)
   }
 
   /** `since`: the last look. An agent that has drawn after each of two has read its keys, and missed this one. */

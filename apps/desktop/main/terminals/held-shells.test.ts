@@ -20,6 +20,14 @@ afterEach(() => {
   discard.mockClear()
 })
 
+test('a shell that is let go gets no text that its agent has not read before it ended', () => {
+  const shells = new HeldShells()
+  shells.hold(session)
+  vi.mocked(lineForKeys).mockReturnValue({ ...awake, inFront: 'gone' })
+  shells.release('a')
+  expect(discard).toHaveBeenCalledOnce()
+})
+
 test('a text stays while a busy system doesn’t say who has the keyboard, and goes with the agent', () => {
   new HeldShells().hold(session)
   vi.mocked(lineForKeys).mockReturnValue(undefined)

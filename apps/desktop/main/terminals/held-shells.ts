@@ -47,27 +47,17 @@ export class HeldShells {
     if (key.includes(CTRL_Z) || (this.#held.has(sessionId) && CALLS_SHELL.test(key))) this.#sentToSleep.add(sessionId)
   }
 
-  /** The text is read. */
+  /** The text is read, or whoever has written it waits no more. */
   release(sessionId: string): void {
     const held = this.#held.get(sessionId)
-    if (!held) return
-    this.#held.delete(sessionId)
-    this.#sentToSleep.delete(sessionId)
-    clearTimeout(held.timer)
-    // a shell that sees the one inside it stand still would take the keyboard
-    for (const pid of [...held.shells].toReversed()) sendSignal(pid, 'SIGCONT')
+    if (held) this.#end(held, this.#isLeft(held, lineForKeys(held.session.pty.pid, held.shells)))
   }
 
   /** Nobody will read the text any more. */
   discard(sessionId: string): void {
-    const session = this.#held.get(sessionId)?.session
-    if (!session) {
-      this.#sentToSleep.delete(sessionId)
-      return
-    }
-    session.writer.discard()
-    discardUnread(session.pty)
-    this.release(sessionId)
+    const held = this.#held.get(sessionId)
+    if (held) this.#end(held, true)
+    this.#sentToSleep.delete(sessionId)
   }
 
   dispose(): void {
@@ -75,10 +65,8 @@ export class HeldShells {
   }
 
   #look(held: HeldText, line = lineForKeys(held.session.pty.pid, held.shells)): void {
-    // a busy system may not say it in time, and a terminal that has ended is told of elsewhere
-    const isGone = line && (line.group !== held.group || line.inFront === 'gone')
-    if (isGone || (line?.inFront === 'asleep' && this.#sentToSleep.has(held.session.id))) {
-      this.discard(held.session.id)
+    if (this.#isLeft(held, line)) {
+      this.#end(held, true)
       return
     }
     // each only once the one around it stands, which would see it stop and take the keyboard
@@ -86,6 +74,26 @@ export class HeldShells {
     const isStopping = next !== undefined && sendSignal(next.pid, 'SIGSTOP')
     if (isStopping) held.shells.add(next.pid)
     held.timer = setTimeout(() => this.#look(held), isStopping ? STOP_MS : LOOK_MS).unref()
+  }
+
+  /** Whoever the text was written for has ended, or sleeps behind its shell. */
+  #isLeft({ session, group }: HeldText, line: ReturnType<typeof lineForKeys>): boolean {
+    // a busy system may not say it in time, and a terminal that has ended is told of elsewhere
+    if (!line) return false
+    const isGone = line.group !== group || line.inFront === 'gone'
+    return isGone || (line.inFront === 'asleep' && this.#sentToSleep.has(session.id))
+  }
+
+  #end({ session, shells, timer }: HeldText, isUnread: boolean): void {
+    if (isUnread) {
+      session.writer.discard()
+      discardUnread(session.pty)
+    }
+    this.#held.delete(session.id)
+    this.#sentToSleep.delete(session.id)
+    clearTimeout(timer)
+    // a shell that sees the one inside it stand still would take the keyboard
+    for (const pid of [...shells].toReversed()) sendSignal(pid, 'SIGCONT')
   }
 }
 
