@@ -315,6 +315,8 @@ test('a computer stays the same under another host name, and differs from others
   const first = idOf('laptop', 'mei.local')
   expect(first).toMatch(/^desktop-mei-local-/)
   expect(idOf('laptop', 'dhcp-10-1.corp')).toBe(first)
+  writeFileSync(join(home, 'laptop/device-name.json'), '') // damaged
+  expect(idOf('laptop', 'mei.local')).toBe(first)
   expect(idOf('office', '公司电脑')).not.toBe(idOf('home', '家里电脑'))
   expect(idOf('old', 'vm')).not.toBe(idOf('new', 'vm'))
   // from before ids were kept

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
-import { atomicWrite, OWNER_ONLY } from '../kit/atomic-write.ts'
+import { atomicWrite, atomicWriteAll, OWNER_ONLY } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
 import { readOwnFile } from '../kit/own-file.ts'
 
@@ -11,6 +11,8 @@ const log = logOf('BridgeClient')
 const SHORTEST_PAIR_CODE = 4
 
 const DEVICE_FILE = 'device-name.json'
+/** Under another id this computer would lose its plans and its phone, so a damaged file must not bring one. */
+const DEVICE_COPY = 'device-name.copy.json'
 const deviceFile = openRecord({ name: maybe(text), id: maybe(text) })
 const pairFile = record({ pairCode: text })
 
@@ -42,7 +44,7 @@ export class DeviceIdentity {
     this.#folder = homeDataFolder
     this.#hostName = hostName
     this.#pairCode = this.#loadPairCode()
-    const device = this.#readFile(DEVICE_FILE, deviceFile)
+    const device = this.#readFile(DEVICE_FILE, deviceFile) ?? this.#readFile(DEVICE_COPY, deviceFile)
     this.#device = device ?? {}
     const isDamaged = !device && existsSync(join(this.#folder, DEVICE_FILE))
     if (!isDamaged && !device?.id?.trim()) this.#keepFirstId()
@@ -100,7 +102,8 @@ export class DeviceIdentity {
   #writeDevice(change: { name: string } | { id: string }): void {
     const updatedAt = new Date().toISOString()
     const device = { ...this.#device, ...change, updatedAt }
-    atomicWrite(join(this.#folder, DEVICE_FILE), JSON.stringify(device, null, 2))
+    const content = JSON.stringify(device, null, 2)
+    atomicWriteAll([DEVICE_FILE, DEVICE_COPY].map((name) => ({ file: join(this.#folder, name), content })))
     this.#device = device
   }
 
