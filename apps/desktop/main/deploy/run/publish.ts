@@ -20,7 +20,7 @@ const isUpload = ({ kind }: DeployStep) => kind === 'upload'
 const isBackup = (step: DeployStep) => step.kind === 'backup' && hasContent(step)
 
 /** From the project on this computer to the running service. Answers how to go back. */
-export async function publish(tools: RunTools, stamp: string): Promise<DeployBackup> {
+export async function publish(tools: RunTools): Promise<DeployBackup> {
   const { report, target, transport, run, server } = tools
   const { steps, source, localBuildCmd = '', localArtifactDir = '', uploadPath = '' } = target
   const uploadsInStep = steps.some(isUpload)
@@ -45,7 +45,7 @@ export async function publish(tools: RunTools, stamp: string): Promise<DeployBac
     const root = target.backupRoot?.trim()
     return { ...(root && { root }), ...loop.backups.all }
   }
-  const loop = new StepLoop(tools, session, stamp)
+  const loop = new StepLoop(tools, session)
   try {
     try {
       if (hasLocalStage) {

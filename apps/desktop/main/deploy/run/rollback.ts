@@ -30,11 +30,7 @@ import {
 import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
-export async function rollback(
-  tools: RunTools,
-  version: RollbackVersion,
-  stamp: string,
-): Promise<DeployBackup | undefined> {
+export async function rollback(tools: RunTools, version: RollbackVersion): Promise<DeployBackup | undefined> {
   const { run, report, target, server, transport } = tools
   const steps = target.steps.filter(({ kind, commands }) => /^(?:restart|health)$/.test(kind) && commands.length > 0)
   report.plan([
@@ -49,7 +45,7 @@ export async function rollback(
   }
 
   const session = transport.openMainSession(run, server)
-  const loop = new StepLoop(tools, session, stamp)
+  const loop = new StepLoop(tools, session)
   let backup: DeployBackup | undefined
   try {
     const restores = version.restores.map(safeRestore)
@@ -57,12 +53,12 @@ export async function rollback(
     await findCopies(tools, session, restores)
     await askAboutLosses(tools, session, restores, version.files)
     await askAboutMixedCopies(tools, restores)
-    const kept = await keepWhatGoes(tools, session, restores, stamp)
+    const kept = await keepWhatGoes(tools, session, restores)
     if (kept.length > 0) {
       backup = await backupOf(session, kept)
       run.emit({ type: 'backup', backup })
     }
-    await restoreBackups(tools, session, restores, stamp)
+    await restoreBackups(tools, session, restores)
     for (const { processes } of kept) await runAgainIfLost(session, processes)
     for (const step of steps) await loop.runStep(step)
   } catch (error) {
@@ -144,13 +140,12 @@ async function keepWhatGoes(
   tools: RunTools,
   session: MainSession,
   restores: readonly string[],
-  stamp: string,
 ): Promise<readonly Keep[]> {
   const { report } = tools
   const made: Keep[] = []
   report.line('restore', '（先另存将被覆盖的文件…）')
   for (const restore of restores) {
-    const keep = keepReplaced(restore, stamp.slice(1))
+    const keep = keepReplaced(restore, report.stamp.slice(1))
     const answer = keep && (await makeCopy(tools, session, keep))
     if (keep && answer === 'made') made.push(keep)
     if (keep && answer === 'aborted') {
@@ -199,18 +194,13 @@ async function makeCopy(tools: RunTools, session: MainSession, keep: Keep): Prom
   }
 }
 
-async function restoreBackups(
-  tools: RunTools,
-  session: MainSession,
-  restores: readonly string[],
-  stamp: string,
-): Promise<void> {
+async function restoreBackups(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
   const { run, report } = tools
   const say = (line: string) => report.line('restore', line)
   let restored = 0
   for (const restore of restores) {
     let command = typedRestore(restore)
-    await clearWay(tools, session, restore, stamp)
+    await clearWay(tools, session, restore)
     let sparing = await findOthers(tools, session, restore)
     for (;;) {
       endIfStopped(tools)
@@ -305,8 +295,8 @@ async function isMovedBack({ run, report }: RunTools, session: MainSession, rest
   return true
 }
 
-async function clearWay(tools: RunTools, session: MainSession, restore: string, stamp: string): Promise<void> {
-  const command = clearWayFor(restore, stamp.slice(1))
+async function clearWay(tools: RunTools, session: MainSession, restore: string): Promise<void> {
+  const command = clearWayFor(restore, tools.report.stamp.slice(1))
   if (!command) return
   const { ok, output } = await runAgainIfLost(session, command)
   endIfStopped(tools)

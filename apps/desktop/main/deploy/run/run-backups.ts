@@ -43,19 +43,12 @@ export class RunBackups {
   readonly #openSites = new Set<string>()
   readonly #tools: RunTools
   readonly #session: MainSession
-  readonly #stamp: string
   readonly #upload: { readonly artifact: ArtifactLocation | undefined }
 
   /** `upload`: what it will bring, once that is known. */
-  constructor(
-    tools: RunTools,
-    session: MainSession,
-    stamp: string,
-    upload: { readonly artifact: ArtifactLocation | undefined },
-  ) {
+  constructor(tools: RunTools, session: MainSession, upload: { readonly artifact: ArtifactLocation | undefined }) {
     this.#tools = tools
     this.#session = session
-    this.#stamp = stamp
     this.#upload = upload
   }
 
@@ -85,12 +78,12 @@ export class RunBackups {
       command,
       cards.flatMap(({ commands }) => commands),
     )
-    const hardened = hardenCommand(await this.#spellOut(command), 'backup', this.#stamp)
+    const hardened = hardenCommand(await this.#spellOut(command), 'backup', this.#tools.report.stamp)
     return this.inOwnPlace(isShared ? intoOwnFolder(hardened, this.#made.size + 1) : hardened)
   }
 
   async inOwnPlace(command: string): Promise<string> {
-    const place = placeFor(command, this.#stamp.slice(1), this.#made.size)
+    const place = placeFor(command, this.#tools.report.stamp.slice(1), this.#made.size)
     return place ? place.commandFor((await this.#session.sshExec(inPlainShell(place.test))).output.trim()) : command
   }
 
@@ -143,7 +136,7 @@ export class RunBackups {
       mayRepair && !isRunning && (await repair(this.#tools, this.#session, step, command, output, verdict))
     if (repaired) return { state: 'repaired', command: repaired }
 
-    const discard = isRunning ? undefined : discardOfCopy(command, this.#stamp.slice(1))
+    const discard = isRunning ? undefined : discardOfCopy(command, this.#tools.report.stamp.slice(1))
     const hint = putBack
       ? '\n已移走的文件在备份目录里：中止之后点「还原」就能放回原处'
       : discard

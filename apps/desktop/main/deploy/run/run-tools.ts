@@ -33,8 +33,9 @@ export class RunReport {
   readonly removed: string[] = []
   /** What a stop could not end. */
   goesOn: string | undefined
-  readonly #run: Pick<DeployRunContext, 'emit'>
+  /** Names the version and its backups: `v20261020-1103-07`. */
   readonly stamp: string
+  readonly #run: Pick<DeployRunContext, 'emit'>
   #open: string | undefined
 
   constructor(run: Pick<DeployRunContext, 'emit'>, stamp: string) {

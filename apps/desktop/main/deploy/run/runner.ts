@@ -47,7 +47,7 @@ export class DeployRunner {
   deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployRunEnd> {
     const to = `${version.id} restores=${version.restores.length}`
     this.#trace(`===== rollback start engine=${ENGINE_VERSION} target=${order.target.name} to=${to} =====`)
-    return this.#conduct(order, 'rollback ', (tools, stamp) => rollback(tools, version, stamp))
+    return this.#conduct(order, 'rollback ', (tools) => rollback(tools, version))
   }
 
   deployRestartExecute(order: RunOrder): Promise<DeployRunEnd> {
@@ -59,7 +59,7 @@ export class DeployRunner {
   async #conduct(
     { target: given, server, emit, questionTimeoutMs, interruption, lastWhole = [], copies = [] }: RunOrder,
     kind: string,
-    work: (tools: RunTools, stamp: string) => Promise<DeployBackup | undefined>,
+    work: (tools: RunTools) => Promise<DeployBackup | undefined>,
   ): Promise<DeployRunEnd> {
     const target = { ...given, localArtifactDir: typedFolder(given.localArtifactDir ?? '') }
     const events = new CalmLines((event) => {
@@ -67,13 +67,12 @@ export class DeployRunner {
       emit(event)
     })
     const run = this.#contexts.newRunCtx(target.id, (event) => events.emit(event), questionTimeoutMs)
-    const stamp = this.#stamps.next(Date.now())
-    const report = new RunReport(run, stamp)
+    const report = new RunReport(run, this.#stamps.next(Date.now()))
     try {
-      const backup = await work(
-        { ...{ run, report, target, server, lastWhole, copies }, transport: this.#transport, llm: this.#llm },
-        stamp,
-      )
+      const backup = await work({
+        ...{ run, report, target, server, lastWhole, copies },
+        ...{ transport: this.#transport, llm: this.#llm },
+      })
       const { warnings } = report
       const result = {
         ok: true,

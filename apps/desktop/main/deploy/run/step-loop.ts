@@ -27,13 +27,11 @@ export class StepLoop {
   readonly backups: RunBackups
   readonly #tools: RunTools
   readonly #session: MainSession
-  readonly #stamp: string
 
-  constructor(tools: RunTools, session: MainSession, stamp: string) {
+  constructor(tools: RunTools, session: MainSession) {
     this.#tools = tools
     this.#session = session
-    this.#stamp = stamp
-    this.backups = new RunBackups(tools, session, stamp, this)
+    this.backups = new RunBackups(tools, session, this)
   }
 
   async runStep(step: DeployStep): Promise<void> {
@@ -67,11 +65,11 @@ export class StepLoop {
 
   async #prepare(step: DeployStep): Promise<StepCommands> {
     const { report, llm } = this.#tools
-    const stamp = this.#stamp
+    const { stamp } = report
     const say = (line: string) => report.line(step.id, line)
     if (notesLookInstructive(step.notes) && !isPlainCard(step)) {
       say('（注释里有执行要求——按注释整理命令…）')
-      const compiled = await llm.compileStepByNotes(step, factsOf(this.#tools, stamp, this.artifact))
+      const compiled = await llm.compileStepByNotes(step, factsOf(this.#tools, this.artifact))
       endIfStopped(this.#tools)
       // whatever else a model makes of the notes, nobody has seen it yet
       if (compiled && isSameButForTime(compiled.commands, step.commands, stamp)) {
@@ -93,7 +91,7 @@ export class StepLoop {
     const say = (line: string) => report.line(step.id, line)
     const isBackup = step.kind === 'backup'
     const typed = withOwnList(commands[place] ?? '', this.#tools.target)
-    const own = isBackup ? await this.backups.prepare(typed) : hardenCommand(typed, step.kind, this.#stamp)
+    const own = isBackup ? await this.backups.prepare(typed) : hardenCommand(typed, step.kind, report.stamp)
     let command = own
     let mayRepair = true
     let mayHaveRun = false
@@ -207,10 +205,10 @@ export class StepLoop {
 }
 
 /** What a model may put into the commands. */
-function factsOf({ target, server }: RunTools, stamp: string, artifact: ArtifactLocation | undefined): string {
-  const [, year, month, day, hour, minute] = /^v(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)/.exec(stamp) ?? []
+function factsOf({ report, target, server }: RunTools, artifact: ArtifactLocation | undefined): string {
+  const [, year, month, day, hour, minute] = /^v(\d{4})(\d\d)(\d\d)-(\d\d)(\d\d)/.exec(report.stamp) ?? []
   return [
-    `本次执行：时间戳 ${stamp}（格式 vYYYYMMDD-HHmm-ss）、日期 ${year}-${month}-${day}、当前时间 ${hour}:${minute}`,
+    `本次执行：时间戳 ${report.stamp}（格式 vYYYYMMDD-HHmm-ss）、日期 ${year}-${month}-${day}、当前时间 ${hour}:${minute}`,
     `项目「${target.name}」@ ${server.host}${target.remoteDir && `，上架目录 ${target.remoteDir}`}`,
     artifact && `本地制品：${artifact.path}${artifact.kind === 'dir' ? '（目录）' : '（文件）'}`,
     target.uploadPath && `上传目标：${target.uploadPath}`,
