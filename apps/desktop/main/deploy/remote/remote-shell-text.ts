@@ -1,3 +1,5 @@
+import { shq } from '@kelvaron/shared'
+
 /** Escape sequences, also one that lacks its end yet, then single characters. */
 const TOKEN = /\x1b\[([0-?]*)[ -/]*([@-~]|$)|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|$)|\x1b[()][0-9A-B]|\x1b[\s\S]?|[\s\S]/gu
 
@@ -98,6 +100,9 @@ export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
  * shell where `set -e` is on, after `set -x` it would show itself, and what the user's prompt works out takes its time.
  */
 export const ours = (line: string) => ` { pl_quiet=1; { ${line.trim()}; } && :; } 2>/dev/null`
+
+/** For a command of our own whose output is read. In their shells people have a `cd` that lists the folder, and the like. */
+export const inPlainShell = (command: string) => `sh -c ${shq(command)}`
 
 /**
  * One line that bash, zsh, dash and busybox understand alike. Some set their prompt anew each time, so ours is set

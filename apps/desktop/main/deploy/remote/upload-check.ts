@@ -53,18 +53,17 @@ export async function verifyDirUpload(
   const hasIndex = existsSync(join(localFolder, 'index.html'))
   // a link such as `current` is looked through
   const folder = `${shellPath(remoteFolder.replace(/\/+$/, ''))}/.`
-  const questions = [
-    `__DEPLOY_BYTES__$(du -sb ${folder} 2>/dev/null | cut -f1)__`,
-    `__DEPLOY_FILES__$(find ${folder} -type f 2>/dev/null | wc -l)__`,
-    ...(hasIndex ? [`__DEPLOY_INDEX__$(test -f ${folder}/index.html && echo yes || echo no)__`] : []),
+  const looks = [
+    `du -sb ${folder} 2>/dev/null | cut -f1`,
+    `find ${folder} -type f 2>/dev/null | wc -l`,
+    `test -f ${folder}/index.html && echo index`,
   ]
-  const answer = await ssh.sshOnce(run, server, questions.map((question) => `echo "${question}"`).join('; '))
+  const answer = await ssh.sshOnce(run, server, `echo "${looks.map((look) => `$(${look})`).join('/')}"`)
   if (!answer.ok) {
     return { ok: true, how: `目录已上传（${files} 个文件；远端核对未取到：${answer.error ?? '命令无响应'}）` }
   }
-  const numberOf = (name: string) => Number(new RegExp(`__DEPLOY_${name}__\\s*(\\d+)__`).exec(answer.output)?.[1] ?? 0)
-  const remoteBytes = numberOf('BYTES')
-  const remoteFiles = numberOf('FILES')
+  const [, remoteSize, remoteCount, remoteIndex] = /^(\d*)\/ *(\d+)\/(index)?$/m.exec(answer.output) ?? []
+  const [remoteBytes, remoteFiles] = [Number(remoteSize ?? 0), Number(remoteCount ?? 0)]
   const size = `${(bytes / MB).toFixed(1)}MB`
   if (remoteBytes === 0) return { ok: true, how: `目录已上传（${files} 个文件；远端 du 不可用，跳过核对）` }
   if (remoteBytes < bytes * ENOUGH) {
@@ -80,7 +79,7 @@ export async function verifyDirUpload(
       how: `目录上传可能不完整：远端 ${remoteFolder} 只有 ${remoteFiles} 个文件（本地 ${files} 个文件 / ${size}）——少了 ${files - remoteFiles} 个`,
     }
   }
-  if (hasIndex && !answer.output.includes('__DEPLOY_INDEX__yes__')) {
+  if (hasIndex && !remoteIndex) {
     return {
       ok: true,
       how: `目录已上传并核对：${files} 个文件，但远端 ${remoteFolder}/index.html 读取不到——若站点首页构建产物在子目录可忽略`,

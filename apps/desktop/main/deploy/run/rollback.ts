@@ -1,4 +1,5 @@
 import type { DeployBackup } from '@kelvaron/shared'
+import { inPlainShell } from '../remote/remote-shell-text.ts'
 import { CMD_ERR_RE, DISK_FULL, endOfCommand, lastLines } from '../remote/text.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
@@ -18,15 +19,7 @@ import {
   withSudo,
 } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
-import {
-  endIfStopped,
-  filesInCopy,
-  inPlainShell,
-  leaveServer,
-  RunEnd,
-  type RunTools,
-  runAgainIfLost,
-} from './run-tools.ts'
+import { endIfStopped, filesInCopy, leaveServer, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */

@@ -1,6 +1,7 @@
 import type { DeployBackup, DeployStep } from '@kelvaron/shared'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
+import { inPlainShell } from '../remote/remote-shell-text.ts'
 import { endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { type Attempt, judge, repair } from './attempt.ts'
@@ -25,7 +26,7 @@ import {
 } from './backup-command.ts'
 import { hardenCommand, hasNoSource } from './commands.ts'
 import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
-import { endIfStopped, filesInCopy, inPlainShell, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { enter } from './work-folder.ts'
 
 /** It saves nothing itself. */

@@ -1,5 +1,6 @@
-import { type DeployBackup, type DeployServer, type DeployTarget, shq } from '@kelvaron/shared'
+import type { DeployBackup, DeployServer, DeployTarget } from '@kelvaron/shared'
 import type { DeployLlm } from '../advice/llm.ts'
+import { inPlainShell } from '../remote/remote-shell-text.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
 import { countCopy } from './restore.ts'
 
@@ -97,9 +98,6 @@ export async function filesInCopy(session: MainSession, restore: string): Promis
   const [, count] = (ok && /^\s*(\d+)$/m.exec(output)) || []
   return count === undefined ? undefined : Number(count)
 }
-
-/** For a command of our own whose output is read. In their shells people have a `cd` that lists the folder, and the like. */
-export const inPlainShell = (command: string) => `sh -c ${shq(command)}`
 
 /** For commands of our own that may run twice. A lost connection is soon there again, and nobody needs to be asked. */
 export async function runAgainIfLost(session: MainSession, command: string): Promise<CommandResult> {
