@@ -169,6 +169,9 @@ interface DeployRunInfo {
   readonly versionKey?: string
 }
 
+/** Whatever a step prints, so many of its lines are told, kept and shown: the newest. */
+export const MOST_STEP_LINES = 200
+
 export const deployRunStep = record({
   key: text,
   label: textOrEmpty,

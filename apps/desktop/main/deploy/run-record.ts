@@ -9,6 +9,7 @@ import {
   deployRunStep,
   filledText,
   listOf,
+  MOST_STEP_LINES,
   maybe,
   oneOf,
   otherwise,
@@ -52,9 +53,6 @@ export interface ActiveDeployRun {
   readonly kind: DeployRunKind
   readonly versionKey?: string
 }
-
-/** Whatever a step prints, so much stays. */
-const KEPT_LINES = 200
 
 /** A restore that undoes a move. After a mere copy everything is still in its place. */
 const TAKEN_AWAY = /^(?:cd .* && )?(?:sudo\s+(?:-n\s+)?)?(?:mv|cp -an)\s/
@@ -234,5 +232,5 @@ export function endOf(run: DeployRunRecord): Event<'done'> {
 function addLine(step: RecordedStep | undefined, line: string): void {
   if (!step) return
   step.lines.push(line)
-  if (step.lines.length > KEPT_LINES) step.lines.shift()
+  if (step.lines.length > MOST_STEP_LINES) step.lines.shift()
 }

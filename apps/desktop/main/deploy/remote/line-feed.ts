@@ -1,13 +1,14 @@
+import { MOST_STEP_LINES } from '@kelvaron/shared'
 import { shown } from './remote-shell-text.ts'
 import { clamp } from './text.ts'
 import type { LineListener } from './transport.ts'
 
 const PAUSE_MS = 100
 
-/** No step shows more of its lines, so older ones of a flood are not worth sending. */
-const MOST_LINES = 200
-
-/** Brings output to whoever follows a step, in whole lines, no faster than anybody could read. */
+/**
+ * Makes whole lines of what a terminal prints. Working out what each of them shows takes time, so of a flood only the newest
+ * are worked out. How often a run tells its lines, wherever they come from, is up to `CalmLines`.
+ */
 export class LineFeed {
   readonly #send: LineListener
   #lines: string[] = []
@@ -21,7 +22,7 @@ export class LineFeed {
   add(text: string): void {
     const lines = (this.#unfinished + text).split('\n')
     this.#unfinished = lines.pop() ?? ''
-    this.#lines = [...this.#lines, ...lines.slice(-MOST_LINES)].slice(-MOST_LINES)
+    this.#lines = [...this.#lines, ...lines.slice(-MOST_STEP_LINES)].slice(-MOST_STEP_LINES)
     if (!this.#pause) this.#flush()
   }
 

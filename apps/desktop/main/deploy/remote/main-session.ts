@@ -2,7 +2,7 @@ import { type DeployServer, type DeployStepKind, randomTail, takesAway } from '@
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import { commandOf, startService } from './ready.ts'
-import { type CommandEnd, untypeable } from './remote-shell.ts'
+import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { type Role, ShellState } from './shell-state.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
@@ -65,8 +65,6 @@ export class DeployMainSession implements MainSession {
   }
 
   async sshExec(command: string, options: CommandOptions = {}): Promise<CommandResult> {
-    const problem = untypeable(command)
-    if (problem) return { ok: false, output: '', note: problem, isRunning: false }
     const session = await this.#readySession(options.onLine)
     if (!session) return stopped('')
     const refusal = session.untypeable(command)

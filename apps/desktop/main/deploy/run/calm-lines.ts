@@ -1,4 +1,4 @@
-import type { DeployProgressEvent } from '@kelvaron/shared'
+import { type DeployProgressEvent, MOST_STEP_LINES } from '@kelvaron/shared'
 
 type LineEvent = Extract<DeployProgressEvent, { type: 'line' }>
 
@@ -6,8 +6,6 @@ type LineEvent = Extract<DeployProgressEvent, { type: 'line' }>
 const PAUSE_MS = 50
 /** After a flood. The phone's connection also carries its terminals. */
 const LONG_PAUSE_MS = 500
-/** Nobody keeps more lines of one step, so the ones before them need not be told. */
-const KEPT_LINES = 200
 
 /** Passes events on in their order. Of a program that prints without end, only the newest lines go through. */
 export class CalmLines {
@@ -27,7 +25,7 @@ export class CalmLines {
       return
     }
     this.#waiting.push(event)
-    if (this.#waiting.length > 2 * KEPT_LINES) this.#waiting = this.#newest()
+    if (this.#waiting.length > 2 * MOST_STEP_LINES) this.#waiting = this.#newest()
     this.#timer ??= setTimeout(() => this.flush(), this.#pauseMs)
   }
 
@@ -36,14 +34,14 @@ export class CalmLines {
     this.#timer = undefined
     const lines = this.#newest()
     this.#waiting = []
-    this.#pauseMs = lines.length < KEPT_LINES ? PAUSE_MS : LONG_PAUSE_MS
+    this.#pauseMs = lines.length < MOST_STEP_LINES ? PAUSE_MS : LONG_PAUSE_MS
     for (const line of lines) this.#emit(line)
   }
 
   /** A run prints under one step at a time; what was said under others is short. */
   #newest(): LineEvent[] {
     const last = this.#waiting.at(-1)
-    const own = this.#waiting.filter(({ key }) => key === last?.key).slice(-KEPT_LINES)
+    const own = this.#waiting.filter(({ key }) => key === last?.key).slice(-MOST_STEP_LINES)
     return [...this.#waiting.filter(({ key }) => key !== last?.key), ...own]
   }
 }

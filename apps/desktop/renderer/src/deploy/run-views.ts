@@ -1,10 +1,11 @@
-import type {
-  DeployProgressEvent,
-  DeployQuestion,
-  DeployRunEnd,
-  DeployRunKind,
-  DeployRunStep,
-  DeployVersion,
+import {
+  type DeployProgressEvent,
+  type DeployQuestion,
+  type DeployRunEnd,
+  type DeployRunKind,
+  type DeployRunStep,
+  type DeployVersion,
+  MOST_STEP_LINES,
 } from '@kelvaron/shared'
 import { DEPLOY_RUN_LABELS } from './deploy-words.ts'
 
@@ -44,8 +45,6 @@ export interface RunViews {
 }
 
 export const noRunViews: RunViews = { runs: new Map(), questions: [] }
-
-const MOST_LINES = 200
 
 export function isRunning(run: DeployRunView | undefined): boolean {
   return run !== undefined && !run.isOver
@@ -198,7 +197,7 @@ function changeStep(
 }
 
 function withLine(step: RunStepView, line: string): RunStepView {
-  return { ...step, lines: [...step.lines.slice(1 - MOST_LINES), line] }
+  return { ...step, lines: [...step.lines.slice(1 - MOST_STEP_LINES), line] }
 }
 
 function askedLine(text: string): string {
