@@ -49,8 +49,8 @@ export function deployHandlers(deps: {
       return result
     },
     deployRollback: ({ target, server, version }, from) =>
-      resultOf(runs.launchDeployRollback(from, target, server, version, 'desktop')),
-    deployRestart: ({ target, server }, from) => resultOf(runs.launchDeployRestart(from, target, server, 'desktop')),
+      resultOf(runs.launchDeployRollback(from, target, server, version)),
+    deployRestart: ({ target, server }, from) => resultOf(runs.launchDeployRestart(from, target, server)),
     deployAnswer: (qid, action, input) => ({ ok: contexts.deployAnswer(qid, { action, input }) }),
     deployAbort: (targetId) => {
       runs.stop(targetId || undefined)

@@ -118,7 +118,7 @@ test('a target has one run at a time, others go on beside it', async () => {
   runs.onActiveDeployRunsChange((count) => counts.push(count))
   const first = publish('t-1')
   const version = { id: 'v1', restores: [] }
-  expect(runs.launchDeployRollback(window, target('t-1'), server, version, 'desktop')).toEqual({
+  expect(runs.launchDeployRollback(window, target('t-1'), server, version)).toEqual({
     ok: false,
     error: '「t-1」正在发布中，等它结束（其它配置不受影响，可同时发）',
   })

@@ -85,14 +85,13 @@ export class DeployRuns {
     target: DeployTarget,
     server: DeployServer,
     version: RollbackVersion,
-    origin: DeployOrigin,
   ): Launch {
-    const what = { origin, kind: 'rollback', ...(version.key && { versionKey: version.key }) } as const
+    const what = { origin: 'desktop', kind: 'rollback', ...(version.key && { versionKey: version.key }) } as const
     return this.#launch(window, target, server, what, (order) => this.#executors.deployRollback(order, version))
   }
 
-  launchDeployRestart(window: HostWindow, target: DeployTarget, server: DeployServer, origin: DeployOrigin): Launch {
-    return this.#launch(window, target, server, { origin, kind: 'restart' }, (order) =>
+  launchDeployRestart(window: HostWindow, target: DeployTarget, server: DeployServer): Launch {
+    return this.#launch(window, target, server, { origin: 'desktop', kind: 'restart' }, (order) =>
       this.#executors.deployRestartExecute(order),
     )
   }

@@ -1,11 +1,11 @@
 import { type DeployServer, type DeployStepKind, randomTail, takesAway } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
-import { commandOf, startService } from './ready.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { type Role, ShellState } from './shell-state.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
+import { commandOf, startService } from './start-service.ts'
 import type {
   CommandOptions,
   CommandResult,

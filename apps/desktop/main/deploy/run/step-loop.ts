@@ -9,7 +9,7 @@ import { hardenCommand, isSameButForTime, isStartCommand, stampFromNotes, stepWa
 import { refusalOf } from './refusal.ts'
 import { RunBackups } from './run-backups.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
-import { claimCopies, renewCopies, withOwnList } from './version-cleanup.ts'
+import { prepareCleanup, withOwnList } from './version-cleanup.ts'
 
 interface StepCommands {
   readonly commands: readonly string[]
@@ -39,10 +39,7 @@ export class StepLoop {
     endIfStopped(this.#tools)
     report.running(step.id)
     await this.backups.bringBackLiving(step)
-    if (step.kind === 'gc') {
-      await claimCopies(this.#tools, this.#session, this.backups.restores)
-      await renewCopies(this.#tools, this.#session, this.backups.restores)
-    }
+    if (step.kind === 'gc') await prepareCleanup(this.#tools, this.#session, this.backups.restores)
     const prepared = await this.#prepare(step)
     for (const [place, command] of prepared.commands.entries()) {
       endIfStopped(this.#tools)

@@ -66,11 +66,7 @@ const CLAIM = [
  * Two configurations may keep their backups in one folder and call them alike, also on two computers. So each has a list of
  * its own there, and a clean-up touches only what that names.
  */
-export async function claimCopies(
-  { target, copies }: RunTools,
-  session: MainSession,
-  own: readonly string[],
-): Promise<void> {
+async function claimCopies({ target, copies }: RunTools, session: MainSession, own: readonly string[]): Promise<void> {
   const places = new Map<string, Set<string>>()
   for (const restore of [...copies, ...own]) {
     const entry = entryOf(restore)
@@ -100,11 +96,7 @@ const FROM_TOMORROW = `-mindepth 1 -maxdepth 1 -name '*-20[0-9][0-9][0-9][0-9][0
  * of this run. And after some failed runs the newest are copies of ruins, so the one of the last whole version is made the
  * newest of all.
  */
-export async function renewCopies(
-  { lastWhole }: RunTools,
-  session: MainSession,
-  own: readonly string[],
-): Promise<void> {
+async function renewCopies({ lastWhole }: RunTools, session: MainSession, own: readonly string[]): Promise<void> {
   for (const restore of [...own, ...lastWhole]) {
     const { folder = '', path } = entryOf(restore) ?? {}
     if (!path) continue
@@ -116,6 +108,12 @@ export async function renewCopies(
   }
 }
 
+/** Before old copies are deleted, by a card or here: says which are this configuration's, and which are the newest. */
+export async function prepareCleanup(tools: RunTools, session: MainSession, own: readonly string[]): Promise<void> {
+  await claimCopies(tools, session, own)
+  await renewCopies(tools, session, own)
+}
+
 /** Deletes old entries of the backup folder by the names that the server has listed. */
 export async function cleanUpVersions(tools: RunTools, session: MainSession, own: readonly string[]): Promise<void> {
   const { report, target } = tools
@@ -123,8 +121,7 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession, own
   const root = backupRoot.trim()
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
-  await claimCopies(tools, session, own)
-  await renewCopies(tools, session, own)
+  await prepareCleanup(tools, session, own)
   if (holdsLiveFolder(tools, root)) {
     report.warn(KEY, `备份目录 ${root} 包含部署目录，已跳过版本清理`)
     report.ok(KEY)
