@@ -158,7 +158,7 @@ export class RunRecorder {
 
   /** Building works on this computer, and a look at the service or at old backups changes nothing of it. */
   #hasWorkedOnServer(): boolean {
-    const harmless = new Set(['build', 'collect', 'restore', 'gc', 'verify'])
+    const harmless = new Set(['build', 'collect', 'gc', 'verify'])
     // a move that can't be undone has no record of its own
     const takes = (command: string) => takesAway(command) && !backupRestoreOf(command)
     for (const { id, kind, commands } of this.#target.steps) {

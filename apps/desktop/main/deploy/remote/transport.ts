@@ -13,7 +13,6 @@ export type LineListener = (line: string) => void
 
 /** What one run carries through all of its steps. */
 export interface DeployRunContext {
-  readonly targetId: string
   /** Fires when the run is stopped. Whatever waits then ends at once; whoever waited looks here before going on. */
   readonly signal: AbortSignal
   emit(event: DeployProgressEvent): void

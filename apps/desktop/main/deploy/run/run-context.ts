@@ -3,6 +3,7 @@ import type { DeployTrace } from '../remote/deploy-trace.ts'
 import type { DeployRunContext } from '../remote/transport.ts'
 
 interface LiveRun extends DeployRunContext {
+  readonly targetId: string
   readonly stopping: AbortController
 }
 

@@ -137,8 +137,7 @@ const runner = () =>
     llm,
     trace: () => {},
     contexts: {
-      newRunCtx: (targetId, emit): DeployRunContext => ({
-        targetId,
+      newRunCtx: (_targetId, emit): DeployRunContext => ({
         emit,
         signal: stop.signal,
         stop: () => stop.abort('用户手动停止'),
