@@ -1,7 +1,6 @@
 import type { DeployBackup, DeployStep } from '@kelvaron/shared'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
-import { inPlainShell } from '../remote/remote-shell-text.ts'
 import { endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { type Attempt, judge, repair } from './attempt.ts'
@@ -85,7 +84,10 @@ export class RunBackups {
 
   async inOwnPlace(command: string): Promise<string> {
     const place = placeFor(command, this.#tools.report.stamp.slice(1), this.#made.size)
-    return place ? place.commandFor((await this.#session.sshExec(inPlainShell(place.test))).output.trim()) : command
+    if (!place) return command
+    const { output, isRunning } = await runAgainIfLost(this.#session, place.test)
+    // without an answer, an earlier copy may lie there
+    return place.commandFor(isRunning ? 'taken' : output.trim())
   }
 
   /** `mayHaveRun`: an attempt that was cut off may have moved everything, so that this one finds nothing. */
