@@ -1,9 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { lineForKeys } from './foreground-program.ts'
+import { foregroundProgram, lineForKeys } from './foreground-program.ts'
 import { HeldShells } from './held-shells.ts'
 import type { Session } from './session-table.ts'
 
-vi.mock('./foreground-program.ts', () => ({ lineForKeys: vi.fn() }))
+vi.mock('./foreground-program.ts', async (original) => ({
+  ...(await original<typeof import('./foreground-program.ts')>()),
+  lineForKeys: vi.fn(),
+  foregroundProgram: vi.fn(),
+}))
 
 const awake = { group: '7', inFront: 'awake', behind: [] } as const
 const asleep = { ...awake, inFront: 'asleep' } as const
@@ -13,6 +17,7 @@ const session = { id: 'a', pty: { pid: 1 }, writer: { discard } } as unknown as 
 beforeEach(() => {
   vi.useFakeTimers()
   vi.mocked(lineForKeys).mockReturnValue(awake)
+  vi.mocked(foregroundProgram).mockReturnValue('claude')
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -20,10 +25,14 @@ afterEach(() => {
   discard.mockClear()
 })
 
-test('a shell that is let go gets no text that its agent has not read before it ended', () => {
+test.each([
+  ['has ended', 'claude', 'gone'],
+  ['was killed, and takes its time to go', 'bash', 'awake'],
+] as const)('a shell that is let go gets no unread text of an agent that %s', (_, program, inFront) => {
   const shells = new HeldShells()
   shells.hold(session)
-  vi.mocked(lineForKeys).mockReturnValue({ ...awake, inFront: 'gone' })
+  vi.mocked(foregroundProgram).mockReturnValue(program)
+  vi.mocked(lineForKeys).mockReturnValue({ ...awake, inFront })
   shells.release('a')
   expect(discard).toHaveBeenCalledOnce()
 })

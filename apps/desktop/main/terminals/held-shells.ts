@@ -1,6 +1,6 @@
 import { closeSync, readSync } from 'node:fs'
 import type { IPty } from '@lydell/node-pty'
-import { lineForKeys } from './foreground-program.ts'
+import { foregroundProgram, isShell, lineForKeys } from './foreground-program.ts'
 import { openProgramSide } from './paced-writer.ts'
 import type { Session } from './session-table.ts'
 
@@ -38,7 +38,9 @@ export class HeldShells {
     this.release(session.id)
     const line = lineForKeys(session.pty.pid)
     if (!line) return
-    const held: HeldText = { session, group: line.group, shells: new Set() }
+    // known from now on, though the inner ones stand still only in a moment
+    const shells = new Set(line.behind.flatMap(({ pid, isStill }) => (isStill ? [] : [pid])))
+    const held: HeldText = { session, group: line.group, shells }
     this.#held.set(session.id, held)
     this.#look(held, line)
   }
@@ -50,7 +52,11 @@ export class HeldShells {
   /** The text is read, or whoever has written it waits no more. */
   release(sessionId: string): void {
     const held = this.#held.get(sessionId)
-    if (held) this.#end(held, this.#isLeft(held, lineForKeys(held.session.pty.pid, held.shells)))
+    if (!held) return
+    const { pid } = held.session.pty
+    // a big program takes its time to go when it is killed
+    const isAtShell = isShell(foregroundProgram(pid) ?? '')
+    this.#end(held, isAtShell || this.#isLeft(held, lineForKeys(pid, held.shells)))
   }
 
   /** Nobody will read the text any more. */
