@@ -10,6 +10,9 @@ const log = logOf('CliHook')
 /** A prompt was submitted, a round has ended, the agent has quit. */
 const CLAUDE_HOOK_EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
 
+/** Seconds. At its end Claude Code gives a hook only one and a half, and tells its user that it has failed. */
+const TIMEOUT = 60
+
 export const hooks: Hooks = { name: '钩子', install, remove, isInstalled }
 
 function install(place: HookPlace): void {
@@ -22,7 +25,7 @@ function install(place: HookPlace): void {
   if (missing.length > 0) {
     for (const event of missing) {
       const others = asList(hooks[event]).flatMap(withoutOurs)
-      hooks[event] = [...others, { hooks: [{ type: 'command', command }] }]
+      hooks[event] = [...others, { hooks: [{ type: 'command', command, timeout: TIMEOUT }] }]
     }
     settings.hooks = hooks
     rewriteJson(settingsFile(place), settings)
