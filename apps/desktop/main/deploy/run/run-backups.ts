@@ -25,7 +25,7 @@ import {
 } from './backup-command.ts'
 import { hardenCommand, hasNoSource } from './commands.ts'
 import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
-import { endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import { askAgainIfLost, endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { enter } from './work-folder.ts'
 
 /** It saves nothing itself. */
@@ -195,7 +195,8 @@ export class RunBackups {
   async #spellOut(command: string): Promise<string> {
     const names = filledIn(command)
     if (names.length === 0) return command
-    const { output } = await this.#session.sshExec(`printf '%s\\n' ${names.map((name) => `"${name}"`).join(' ')}`)
+    const tell = `printf '%s\\n' ${names.map((name) => `"${name}"`).join(' ')}`
+    const { output } = await askAgainIfLost(this.#session, tell)
     const values = output.split('\n')
     const isPlain =
       values.length === names.length &&

@@ -100,8 +100,10 @@ export async function filesInCopy(session: MainSession, restore: string): Promis
 }
 
 /** For commands of our own that may run twice. A lost connection is soon there again, and nobody needs to be asked. */
-export async function runAgainIfLost(session: MainSession, command: string): Promise<CommandResult> {
-  const plain = inPlainShell(command)
-  const first = await session.sshExec(plain, { kind: 'backup' })
-  return first.isRunning ? session.sshExec(plain, { kind: 'backup' }) : first
+export const runAgainIfLost = (session: MainSession, command: string) => askAgainIfLost(session, inPlainShell(command))
+
+/** The same in the user's shell, with its variables. */
+export async function askAgainIfLost(session: MainSession, command: string): Promise<CommandResult> {
+  const first = await session.sshExec(command, { kind: 'backup' })
+  return first.isRunning ? session.sshExec(command, { kind: 'backup' }) : first
 }

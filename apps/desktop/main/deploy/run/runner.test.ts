@@ -87,7 +87,7 @@ function shell(): MainSession {
           (_, output) => {
             folder = readFileSync(join(root, 'pwd'), 'utf8').trim() || folder
             for (const line of output.split('\n').filter(Boolean)) options?.onLine?.(line)
-            resolve({ ok: !CMD_ERR_RE.test(output), output, isRunning: false })
+            resolve({ ok: !CMD_ERR_RE.test(output), output: output.trimEnd(), isRunning: false })
           },
         )
       }),
@@ -277,22 +277,22 @@ test('a backup that has nothing to save is told of, and one that fails is asked 
   expect(lines('verify').filter((line) => line.startsWith('⚠'))).toEqual(warnings.map((text) => `⚠ ${text}`))
 })
 
-test.each([1, 2])(
-  'a backup joins no earlier copy, also where the look at its place is lost %i times',
-  async (losses) => {
-    write({ 'home/live/page': 'new', 'home/bak/page': 'old' })
-    let left = losses
-    const isLost = (command: string) => command.includes('echo taken') && left-- > 0
-    results = new Proxy(
-      {},
-      { get: (_, command) => (isLost(String(command)) ? { ok: false, isRunning: true } : undefined) },
-    )
-    const steps = [card('a', 'backup', ['cp -a live/. bak/'])]
-    const { backup } = await runner().deployExecute(order({ steps }))
-    expect([filesIn('home/bak'), questions()]).toEqual([{ page: 'old' }, []])
-    expect(backup?.restores).toEqual([expect.stringMatching(/^cp -a bak-\d{8}-[\d-]+\/\. live\/$/)])
-  },
-)
+test.each([
+  ['echo taken', 1, 'cp -a live/. bak/'],
+  ['echo taken', 2, 'cp -a live/. bak/'],
+  ['printf', 1, 'cp -a live/. bak/$(date +%Y-%m)/'],
+])('a backup joins no earlier copy and has a way back, also where %j is lost %i times', async (look, losses, typed) => {
+  write({ 'home/live/page': 'new', 'home/bak/page': 'old' })
+  let left = losses
+  const isLost = (command: string) => command.includes(look) && left-- > 0
+  results = new Proxy(
+    {},
+    { get: (_, command) => (isLost(String(command)) ? { ok: false, isRunning: true } : undefined) },
+  )
+  const { backup } = await runner().deployExecute(order({ steps: [card('a', 'backup', [typed])] }))
+  expect([readFileSync(join(root, 'home/bak/page'), 'utf8'), questions()]).toEqual(['old', []])
+  expect(backup?.restores).toEqual([expect.stringMatching(/^cp -a bak[-/]\d{4}[\d-]+\/\. live\/$/)])
+})
 
 test('a file that was moved into a folder comes back, and not that folder in its place', async () => {
   write({ 'home/live/app.jar': 'old', 'home/bak/other': 'x', 'project/index.html': 'new' })
