@@ -500,13 +500,27 @@ describe('Enter', () => {
 
   test('joins no letters that a busy agent hasn’t drawn yet', async () => {
     const { queue, terminal, written } = started()
-    terminal(T, { types: true, typedText: 'half', inputText: '' })
+    terminal(T, { types: true, typedText: 'half', inputText: '', isStill: true })
     const command = queue.taskQueueRunCommand(T, '/clear')
-    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueAdd(T, { title: 'a' })
+    await vi.advanceTimersByTimeAsync(30_000)
     terminal(T, { hasUnsentInput: true, inputText: 'half' })
     await vi.advanceTimersByTimeAsync(1000)
     expect((await command).ok).toBe(false)
     expect(written).toEqual([])
+    expect(queue.taskQueueGet(T).waitsFor).toBe('draft')
+  })
+
+  test('waits for the user whose letters stand before the text after all', async () => {
+    const { queue, terminal, written } = started()
+    terminal(T, { types: true, typedText: 'half', inputText: '' })
+    await vi.advanceTimersByTimeAsync(15_000)
+    queue.taskQueueAdd(T, { title: 'a' })
+    expect(written).toHaveLength(1)
+    terminal(T, { hasUnsentInput: true, inputText: 'half请完成以下任务：' })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(written).toHaveLength(1)
+    expect(queue.taskQueueGet(T).waitsFor).toBe('letters')
   })
 
   test.each([

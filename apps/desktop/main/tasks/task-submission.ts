@@ -176,7 +176,7 @@ export class TaskSubmissions {
   inputBox(sessionId: string): 'free' | 'taken' | 'draft' {
     const stage = this.#open.get(sessionId)?.stage
     if (stage === 'pasted' || stage === 'stopping' || this.#commands.has(sessionId)) return 'taken'
-    if (!this.#sensing.hasUnsentInput(sessionId)) return 'free'
+    if (!this.#sensing.hasUnsentInput(sessionId)) return this.#hasUndrawn(sessionId) ? 'taken' : 'free'
     // our Enter may still be on its way
     if (stage === 'entered') return 'taken'
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
@@ -247,9 +247,15 @@ export class TaskSubmissions {
     if (this.#terminals.shellStreamTypedText(sessionId) === '') return undefined
     if (!this.#sensing.hasInputBox(sessionId)) return 'taken'
     if (this.#sensing.getInputText(sessionId) !== '') return 'draft'
-    // a busy agent draws the letters later
-    const typedMs = steadyNow() - this.#terminals.shellStreamLastUserStdinAt(sessionId)
-    return typedMs < COMMAND_PATIENCE_MS ? 'taken' : undefined
+    return this.#hasUndrawn(sessionId) ? 'taken' : undefined
+  }
+
+  /** A busy agent draws letters later, and they stand in its box then. */
+  #hasUndrawn(sessionId: string): boolean {
+    if (this.#terminals.shellStreamTypedText(sessionId) === '') return false
+    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    const drawMs = this.#sensing.hasDrawnSince(sessionId, typedAt) ? COMMAND_PATIENCE_MS : NO_READER_MS
+    return steadyNow() - typedAt < drawMs
   }
 
   /** Some agents take a command at work only to leave it in their input box. */
@@ -542,10 +548,11 @@ export class TaskSubmissions {
     )
   }
 
-  /** Behind the task's text stands something that the user has written since. */
+  /** Beside the task's text stands something that the user has written: since then, or before, and was drawn only now. */
   #hasLetters(sessionId: string, submission: Submission): boolean {
     const text = this.#terminals.shellStreamTypedText(sessionId)
-    return text !== '' && text !== submission.typedText && this.#sensing.hasUnsentInput(sessionId)
+    if (text === '' || !this.#sensing.hasUnsentInput(sessionId)) return false
+    return text !== submission.typedText || this.#sensing.getInputText(sessionId).startsWith(text)
   }
 
   #later(sessionId: string, submission: Submission, delay: number, run: () => void): void {
