@@ -21,6 +21,7 @@ export const COMMON_RULES: ScreenRules = {
   placeholders: all.flatMap(({ placeholders }) => placeholders),
   early: anyOf(all.flatMap(({ early }) => early ?? [])),
   work: all.flatMap(({ work }) => work),
+  leftRunning: anyOf(all.flatMap(({ leftRunning }) => leftRunning ?? [])),
   cursor: all.map(({ cursor }) => cursor).join(''),
   questions: all.flatMap(({ questions }) => questions),
   choice: anyOf(all.map(({ choice }) => choice)),

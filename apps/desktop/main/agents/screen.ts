@@ -10,6 +10,8 @@ export interface ScreenRules {
   readonly early?: RegExp
   /** Any of these in the bottom lines tells that the agent works. */
   readonly work: readonly RegExp[]
+  /** Programs that it has left running. When one ends, the agent goes on by itself. */
+  readonly leftRunning?: RegExp
   /** The signs before the chosen entry of its menus. */
   readonly cursor: string
   /** Questions other than those for permission, mostly known by the line of keys below them. */

@@ -89,6 +89,11 @@ export class AgentView {
     return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.rules())
   }
 
+  /** As its screen counts them; empty without any. */
+  get leftRunning(): string {
+    return this.rules().leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))?.[0] ?? ''
+  }
+
   get isBlank(): boolean {
     return this.#screen.bottomLines(1).length === 0
   }

@@ -313,6 +313,10 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.agent.hasEmptyBox ?? false
   }
 
+  getLeftRunning(sessionId: string): string {
+    return this.#idle(sessionId)?.agent.leftRunning ?? ''
+  }
+
   hasWorkedSince(sessionId: string, time: number): boolean | undefined {
     return this.#idle(sessionId)?.hasWorkedSince(time)
   }

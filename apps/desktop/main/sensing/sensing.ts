@@ -94,6 +94,8 @@ export interface Sensing extends ScreenWatch {
   isInputCovered(sessionId: string): boolean
   /** The agent waits, and nothing stands in its input box. */
   hasEmptyInput(sessionId: string): boolean
+  /** Which programs it has left running, in its own words. When one ends, it goes on by itself. */
+  getLeftRunning(sessionId: string): string
   /** Whether the agent was seen at work after that time; no answer where that can't be told. */
   hasWorkedSince(sessionId: string, time: number): boolean | undefined
   /** Whether its user has pressed a key at a question after that time, which it may have asked and forgotten since. */

@@ -28,6 +28,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   hasEmptyInput?: boolean
   /** Unknown for agents that don't report their state. */
   hasWorked?: boolean
+  /** Programs that the agent hasn't waited for. */
+  leftRunning?: string
   isBareShell?: boolean
   foreground?: string
   /** The agent was put to sleep with Ctrl+Z. */
@@ -135,6 +137,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
     hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,
     hasWorkedSince: (sessionId) => open.get(sessionId)?.hasWorked,
+    getLeftRunning: (sessionId) => open.get(sessionId)?.leftRunning ?? '',
     wasAnsweredSince: () => false,
     hasDrawnSince: (sessionId) => !open.get(sessionId)?.isStill,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,

@@ -17,13 +17,15 @@ export const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 const ASKS_PLAINLY =
   'CLI 停了下来，最后一句是个问题，没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'
 const REFUSED = 'CLI 说任务做完了，但它途中请求的操作有被拒绝的。看一下它的回答：已经做完就标记完成，否则继续执行。'
+export const STILL_RUNNING =
+  'CLI 停了下来，它在后台启动的程序一直没有结束，也没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'
 /** Its screen may have changed so much that we don't see it work: then it may do so still. */
 const NEVER_AT_WORK =
   'CLI 没有给出完成标记，也看不出它是否做过这个任务（可能是 Pelora 还不认识的 CLI 版本）。看一下终端：已经做完就标记完成，否则继续执行。'
 const AGENT_GONE =
   'CLI 已经退出（终端已回到系统命令行），任务未执行。请重新打开这个终端，或在终端里手动确认启动命令。（如果这个会话本来就没有交互界面，比如 `claude -p` / `codex exec` 这类一次性命令，请手动跑一次。）'
 /** The user decides by the agent's answer, so it is kept. */
-export const LEFT_TO_USER: readonly string[] = [ASKS_PLAINLY, REFUSED]
+export const LEFT_TO_USER: readonly string[] = [ASKS_PLAINLY, REFUSED, STILL_RUNNING]
 const NOT_INSTALLED =
   '启动命令找不到（command not found），这个 CLI 没有安装或不在 PATH 里。请先安装它，再重新打开这个终端。'
 

@@ -20,6 +20,7 @@ import {
   LEFT_TO_USER,
   type OutcomeSensing,
   readAnswer,
+  STILL_RUNNING,
   STOPPED,
   whyGone,
   whyUnfinished,
@@ -61,6 +62,9 @@ const AGENT_GONE_MS = 5000
 /** The echo of the pasted text can look like a prompt. */
 const PERMISSION_GRACE_MS = 1500
 
+/** A task whose agent rests waits so long for what it has left running, such as a build. A server would run for ever. */
+const LEFT_RUNNING_MS = 1_800_000
+
 /** A prompt in a terminal that answers its prompts by itself is gone within this time. */
 const AUTO_APPROVE_GRACE_MS = 6000
 
@@ -90,7 +94,10 @@ export type QueueTerminals = SubmissionTerminals &
   >
 export type PumpSensing = SubmissionSensing &
   OutcomeSensing &
-  Pick<Sensing, 'isCliQuestionOpen' | 'getCliIdleState' | 'isAgentLoading' | 'armCliTask' | 'disarmCliTask'>
+  Pick<
+    Sensing,
+    'isCliQuestionOpen' | 'getCliIdleState' | 'isAgentLoading' | 'getLeftRunning' | 'armCliTask' | 'disarmCliTask'
+  >
 
 /** A task is done, or was given up; never one that its user has stopped himself. `remaining`: how many still wait. */
 export type TaskEndHandler = (sessionId: string, task: TaskItem, remaining: number) => void
@@ -305,7 +312,9 @@ export class TaskPump {
     // whoever heard of it may have stopped it already
     if (this.#current(sessionId)?.id !== task.id) return
 
-    this.#table.runtime(sessionId).taskBegunAt = steadyNow()
+    const runtime = this.#table.runtime(sessionId)
+    runtime.taskBegunAt = steadyNow()
+    runtime.leftRunning = this.#sensing.getLeftRunning(sessionId)
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
@@ -333,13 +342,17 @@ export class TaskPump {
       this.#arm(sessionId, taskId)
       return
     }
-    const reason = whyUnfinished(
-      this.#terminals,
-      this.#sensing,
-      sessionId,
-      answer,
-      this.#table.runtime(sessionId).taskBegunAt,
-    )
+    const { taskBegunAt, leftRunning } = this.#table.runtime(sessionId)
+    let reason = whyUnfinished(this.#terminals, this.#sensing, sessionId, answer, taskBegunAt)
+    const running = this.#sensing.getLeftRunning(sessionId)
+    if (!reason && !answer.isMarked && running !== '' && running !== leftRunning) {
+      // it goes on when they have ended
+      if (steadyNow() - taskBegunAt < LEFT_RUNNING_MS) {
+        this.#arm(sessionId, taskId)
+        return
+      }
+      reason = STILL_RUNNING
+    }
     const resultDetail = capResultDetail(answer.text)
     if (reason) {
       this.#abandon(state, LEFT_TO_USER.includes(reason) ? { ...task, resultDetail } : task, reason)

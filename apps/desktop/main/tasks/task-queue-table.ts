@@ -8,6 +8,8 @@ interface QueueRuntime {
   autoGraceUntil: number
   /** When the current task was handed to the agent. */
   taskBegunAt: number
+  /** What its agent had left running before that. */
+  leftRunning?: string
   /** Since when the agent has not drawn anything that could be judged. */
   bootWaitSince?: number | undefined
   /** The agent was seen ready before. */

@@ -619,6 +619,31 @@ describe('Enter', () => {
     })
   })
 
+  test('waits for what its agent has left running, though not for ever', async () => {
+    const { queue, terminal, looksFinished, list } = started('a', 'b', 'c')
+    await vi.advanceTimersByTimeAsync(5000)
+    terminal(T, { hasWorked: true, leftRunning: '1 shell' })
+    looksFinished(T)
+    expect(list()).toEqual(['a:executing', 'b:queued', 'c:queued'])
+    terminal(T, { leftRunning: '' })
+    looksFinished(T)
+    expect(list()).toEqual(['a:done', 'b:queued', 'c:queued'])
+
+    // a server that was there before says nothing of the next task
+    terminal(T, { leftRunning: '1 shell' })
+    await vi.advanceTimersByTimeAsync(5000)
+    looksFinished(T)
+    expect(list()).toEqual(['a:done', 'b:done', 'c:queued'])
+    await vi.advanceTimersByTimeAsync(5000)
+    terminal(T, { leftRunning: '2 shells' })
+    await vi.advanceTimersByTimeAsync(3_600_000)
+    looksFinished(T)
+    expect(queue.taskQueueGet(T).items[2]).toMatchObject({
+      status: 'aborted',
+      result: expect.stringContaining('后台'),
+    })
+  })
+
   test('an idle screen does not end a task whose text was never sent', async () => {
     const { terminal, looksFinished, finish, armed, list } = started('a')
     terminal(T, { hasUnsentInput: true })

@@ -383,6 +383,21 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     equal(keys(), 4)
   },
 
+  /** When a program that it has left running ends, the agent goes on by itself: until then its task isn't done. */
+  async background(stage) {
+    if (stage.kind !== 'kimi') return
+    const terminal = await stage.open()
+    const build = '{"command":"sleep 60; touch built","description":"Build it","run_in_background":true}'
+    const builds = `构建 [call Bash ${build}] [no-marker]`
+    await terminal.add(builds, '下一个')
+    await allow(stage, 'touch built')
+    await waitFor(async () => !(await terminal.tasks())[0]?.endsWith(': needs_review'), 'the answer to be taken')
+    await wait(A_WHILE_MS)
+    deepEqual(await terminal.tasks(), [`${builds}: executing`, '下一个: queued'])
+    await terminal.reach(`${builds}: done`, '下一个: done')
+    equal(existsSync(join(terminal.folder, 'built')), true)
+  },
+
   async rest(stage) {
     const terminal = await stage.open()
     await terminal.add('忘了 [no-marker]', '问一句 [no-marker Shall I go on?]', '下一个')
@@ -458,7 +473,9 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     const running = await stage.open()
     await asks(running, '第一家', first)
     await stage.switchProvider(second.id)
-    await asks(running, '留在第一家', first)
+    // Kimi keeps a model's name, and reads again what that means
+    const readsAgain = stage.kind === 'kimi'
+    await asks(running, '留在第一家', readsAgain ? second : first)
 
     await running.close()
     const continued = await stage.open('known', stage.agent.continuing)
@@ -466,7 +483,11 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await asks(continued, '换到第二家', second)
     equal((await stage.switchProvider(null)).status, 'off')
     deepEqual(providerSettings(stage), settings, 'the settings are what they were')
-    await asks(continued, '留在第二家', second)
+    if (readsAgain) {
+      await continued.add('留在第二家')
+      await waitFor(async () => (await continued.tasks()).at(-1) === '留在第二家: aborted', 'its failure', 90_000)
+      match((await continued.queue()).items.at(-1)?.result ?? '', /not configured/)
+    } else await asks(continued, '留在第二家', second)
     await asks(await stage.open(), '回到官方', own)
   },
 

@@ -10,10 +10,15 @@ export const screen: ScreenRules = {
   ],
   placeholders: [],
   work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+(?:…| for \d)/],
+  leftRunning: /\[\d+ (?:task|agent)s? running\]/,
   cursor: '▶→❯',
   questions: [
     /^ .*(?:↵ choose|↵ confirm|↵ save)|^ +↑\/?↓ se/m,
-    /^ +↑↓ navigate · Enter select · Esc exit/m,
+    /^ +(?:↑↓ navigate · Enter select · Esc exit|Enlarge terminal to revi)/m,
+    // at its first start after an update, a moment after its input box
+    /^ +Fullscreen mode is here/m,
+    // whether it may install a new version, before anything else
+    /^↑↓ choose · Enter confirm/m,
     // in a small pane the keys, which stand above, have left the screen
     /^ +❯ (?:Trust this folder|Trust and continue|Don't trust|Exit)\s*$/m,
   ],
@@ -37,11 +42,13 @@ export const screen: ScreenRules = {
       begins: /^\s*▶ ?(?:Run|Write) this /,
     },
   ],
+  // in a low pane it shows a part of the command, or nothing of it, and says below how to see more, if that fits
+  folded: /^ +↑\/↓ select · .*(?:shift\+|\.{3}$)/,
   sent: /^ [✨❯] /,
-  message: /^ (?:● | {2}(?=Interrupted by user|Error: (?:\[|LLM not set)))/,
+  message: /^ (?:● | {2}(?=Interrupted by user|Error: (?:\[|LLM not set|Failed to start)))/,
   afterMessage: /^ {3}(?:Approved|Rejected): /,
   stopped: /^ {3}Interrupted by user/,
   // its user may have said what to do instead, and have allowed other commands
   refused: /(?:^|\n)(?: ✗ .*| {3}.* · interrupted)(?:\n(?! [✨❯✗] | ● (?!.* · )).*)*?\n {3}Rejected: (?!.*— ")/,
-  failed: /^ {3}Error: (?:\[[\w.]+\] |(?=LLM not set))(?<reason>.*)/,
+  failed: /^ {3}Error: (?:\[[\w.]+\] |(?=LLM not set|Failed to start))(?<reason>.*)/,
 }
