@@ -201,3 +201,12 @@ test('the excerpt says what is asked, within 400 characters', () => {
   const end = find(claude('x'.repeat(60)).replace(/^.*Bash command/s, `${'x'.repeat(60)}\n`.repeat(20)))!
   expect(promptExcerpt(end, 80, 'permission prompt')).toMatch(/^（窗格太小.+\nx+\n.*Do you want to proceed\?$/s)
 })
+
+test('of a question that has lost its command in a low pane the user learns that there is more', () => {
+  const menu = ['   ▶ 1. Approve once', '     2. Approve for this session', '     3. Reject', '']
+  const low = (keys: string) => ['   ▶ Run this command?', '', '', ...menu, `   ↑/↓ select · 1/2/3/4 choose ·${keys}`]
+  const excerpt = (keys: string) => promptExcerpt(find(low(keys).join('\n'))!, 80)
+  expect(excerpt(' ↵ confirm · shift+↑/↓ scroll')).toContain('放大终端')
+  expect(excerpt('...')).toContain('放大终端')
+  expect(excerpt(' ↵ confirm')).not.toContain('放大终端')
+})

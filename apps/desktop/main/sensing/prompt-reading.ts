@@ -177,7 +177,7 @@ function commandRows(lines: readonly string[], startRow: number): string[] {
 
 const EXCERPT_LENGTH = 400
 const MOST_LINES = 14
-const FOLDED_HINT = '（窗格太小，内容没有显示完整：放大终端就能看全）'
+const FOLDED_HINT = '（窗格太小，内容可能没有显示完整：放大终端就能看全）'
 const EXCERPT_LINES = 8
 export const BORDERS = /^[\s\u2500-\u257f]+|[\s\u2500-\u257f]+$/g
 
@@ -195,7 +195,7 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
   // for a long command it only says that it asks
   const wanted = /^approve (.+)/s.exec(stripControlSequences(wish))?.[1]?.trim() ?? ''
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
-  const hints = isEndOnly || shown.some((line) => rules.folded?.test(line)) ? [FOLDED_HINT] : []
+  const hints = isEndOnly || lines.slice(start).some((line) => rules.folded?.test(line)) ? [FOLDED_HINT] : []
   const text = inWrittenOrder(withoutMiddle([...hints, ...(isShown ? [] : [wanted]), ...shown]).join('\n')).trim()
   // whoever allows a command has to know that there is more of it, and how it ends
   const noteOn = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`

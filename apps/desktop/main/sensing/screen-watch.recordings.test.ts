@@ -106,8 +106,6 @@ const expected: Readonly<Record<string, readonly string[]>> = {
 
   // it wants to know the account as well
   'gemini-first': ['unknown menu', 'unknown menu', 'unknown menu'],
-  // its question is the first thing that it draws
-  'kimi-first': ['busy menu', 'idle', 'idle'],
   'codex-exit': ['idle', 'busy menu', 'idle', 'idle shell'],
   // what prints its answer leaves the box free
   'claude-menus': [...Array<string>(7).fill('idle menu'), 'idle'],
@@ -133,7 +131,10 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
   const scene = sceneOf(name)
 
   test('was drawn by the version that its rules are for', () => {
-    expect(recording(name).version).toBe(AGENT_OF[agentOf(name)].seenVersion)
+    const { seenVersion } = AGENT_OF[agentOf(name)]
+    // an earlier one that draws the same otherwise, and is still in use
+    if (name.includes('-old-')) expect(recording(name).version).not.toBe(seenVersion)
+    else expect(recording(name).version).toBe(seenVersion)
   })
 
   test.each([
@@ -144,8 +145,12 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
     const { marks, stopped, failures, prompts, questions, done, replies } = seen
     expect(Object.values(marks)).toEqual(expected[name] ?? expected[scene])
     expect(done).toEqual(scene === 'task' ? [TASK] : [])
-    expect(failures).toEqual(scene === 'fail' ? [expect.stringContaining('scripted failure')] : [])
-    if (scene !== 'exit') expect(stopped).toEqual(unfinished[name] ?? unfinished[scene] ?? [])
+    // while its user logs in, Kimi calls itself logged out
+    const failure =
+      name === 'kimi-menus' && withReports ? 'Sign in to Kimi Code' : scene === 'fail' && 'scripted failure'
+    expect(failures).toEqual(failure ? [expect.stringContaining(failure)] : [])
+    // one that asks before its first turn has stopped nothing, and tells it like a refusal
+    if (scene !== 'exit' && name !== 'kimi-first') expect(stopped).toEqual(unfinished[name] ?? unfinished[scene] ?? [])
     if (scene === 'permission' || scene === 'narrow') {
       expect(prompts).toEqual([
         expect.stringMatching(scene === 'narrow' ? /touch\s+quarterly-[a-z-\s]+-2026\.txt/ : /touch hello\.txt/),

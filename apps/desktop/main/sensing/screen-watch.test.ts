@@ -210,6 +210,16 @@ test.each([
     '',
   ],
   [
+    'Kimi that has to be brought up to date',
+    'Kimi Code Upgrade Required\r\n\r\n↑↓ choose · Enter confirm\r\n\r\n❯ Install update now (9.9.9)\r\n  Skip for this run (8s)',
+    '',
+  ],
+  [
+    'Kimi that was brought up to date',
+    ` ${'─'.repeat(40)}\r\n  Fullscreen mode is here\r\n  ↑↓ navigate · Enter select · Esc cancel\r\n\r\n   ❯ Switch to fullscreen\r\n     Keep regular mode\r\n ${'─'.repeat(40)}`,
+    '',
+  ],
+  [
     'Kimi, above its status line in a tiny pane,',
     `     the answer Red\r\n   → [2] Blue\r\n     [3] Other\r\n\r\n   ↑↓ select  1-3 / ...\r\n ${'─'.repeat(22)}\r\n k3  ~/known  master […`,
     '',

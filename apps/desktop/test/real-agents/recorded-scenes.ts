@@ -6,6 +6,8 @@ export type Step =
   | readonly ['start', command: string, until?: 'question']
   /** Typed and sent; it goes on when the model has been asked. */
   | readonly ['say', text: string]
+  /** Until the model has been asked for what was typed: the first message may take the agent a while. */
+  | readonly ['asked']
   /** Names the moment for whoever replays the recording. */
   | readonly ['mark', name: string]
   | readonly ['type' | 'paste' | 'press', text: string]
@@ -99,7 +101,8 @@ export function recordedScenes(
     ['type', 'explain "Run this command? 1. Yes 2. No [y/n]" to me [quote]'],
     ['mark', 'typed'],
     ['press', ENTER],
-    ['wait', 1.2],
+    ['asked'],
+    ['wait', 0.7],
     ['mark', 'busy'],
     ['answered'],
     ['wait', 2],
@@ -126,7 +129,8 @@ export function recordedScenes(
         ['type', 'say it [slow 3]'],
         ['mark', 'typed'],
         ['press', ENTER],
-        ['wait', 1.5],
+        ['asked'],
+        ['wait', 0.7],
         ['mark', 'busy'],
         ['resize', 121, 30],
         ['wait', 0.3],

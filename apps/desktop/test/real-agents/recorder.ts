@@ -38,6 +38,8 @@ export class Recorder {
   readonly #options: RecorderOptions
   readonly #screen
   readonly #pty
+  /** How often the model had been asked when the last message was begun. */
+  #askedBefore = 0
 
   constructor(options: RecorderOptions) {
     this.#options = options
@@ -66,14 +68,15 @@ export class Recorder {
         this.#pty.write(`${step[1]}\r`)
         await this.#shows(step[2] === 'question' ? question : ready)
         return wait(1500)
-      case 'say': {
-        const before = model.asked.length
+      case 'say':
         await this.play(['type', step[1]])
         await this.play(['press', '\r'])
-        await waitFor(() => model.asked.length > before, `the model to be asked: ${step[1]}`)
+        return this.play(['asked'])
+      case 'asked':
+        await waitFor(() => model.asked.length > this.#askedBefore, 'the model to be asked')
         return
-      }
       case 'type':
+        this.#askedBefore = model.asked.length
         for (const letter of step[1]) {
           this.#write(letter)
           await wait(LETTER_MS)

@@ -7,11 +7,12 @@ import { turns } from './turns.ts'
 
 export const kimi: Agent = {
   pkg: '@moonshot-ai/kimi-code',
-  seenVersion: '2.1.0',
+  seenVersion: '2.11.1',
   screen,
   providers,
   conversations,
   commandsAtWork: /^\/(?:plan|model|help)\b/,
+  reports: { app: 'kimi-code' },
   hooks,
   turns,
 }
