@@ -4,6 +4,7 @@ import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
 import { COPY_ERROR_RE } from './copy-command.ts'
 import { pathsIn } from './restore.ts'
+import type { RunBackups } from './run-backups.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 
 const COPY_MS = 15 * 60_000
@@ -15,12 +16,7 @@ export interface Overwriting {
   readonly artifact: ArtifactLocation
   /** `none`: this run makes no backups, as the user was told before it began. */
   readonly copy: 'made' | 'none' | 'found nothing'
-  readonly backup?: {
-    readonly restores: readonly string[]
-    addRestore(restore: string): Promise<void>
-    /** For whoever has to decide after a failure. */
-    readonly wayBack: string
-  }
+  readonly backups: Pick<RunBackups, 'restores' | 'addRestore' | 'wayBack'>
 }
 
 const WHY_UNSAVED: Record<Overwriting['copy'], string> = {
@@ -35,13 +31,13 @@ const WHY_UNSAVED: Record<Overwriting['copy'], string> = {
  */
 export async function readyToOverwrite(
   tools: RunTools,
-  { key, artifact, copy, backup }: Overwriting,
+  { key, artifact, copy, backups }: Overwriting,
   remotePath: string,
   isCorrected: boolean,
 ): Promise<boolean> {
   const { run, report } = tools
   for (;;) {
-    const restores = backup?.restores ?? []
+    const { restores } = backups
     // what lies in an archive only its user knows
     if (copy === 'made' && restores.length === 0 && !isCorrected) return true
     const bare = await findBare(tools, restores, artifact, remotePath)
@@ -60,7 +56,7 @@ export async function readyToOverwrite(
     }
     const restore = await saveBare(tools, restores, bare, isCorrected)
     if (restore) {
-      await backup?.addRestore(restore)
+      await backups.addRestore(restore)
       const named = `${names.slice(0, 3).join('、')}${names.length > 3 ? ' 等' : ''}`
       report.line(key, `（上传还会覆盖 ${named}：也备份好了）`)
       return true

@@ -205,7 +205,7 @@ export interface Upload extends Overwriting {
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
 export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<boolean> {
-  const { key, artifact, destination, backup } = upload
+  const { key, artifact, destination, backups } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
   const ask = (text: string, detail: string, { canSkip = false, takesPath = true } = {}) => {
@@ -283,7 +283,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       : adviceOn(error, server.user)
     const answer = await ask(
       '上传失败',
-      `${await fullDisk(tools, remotePath)}${error}${advice}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${backup?.wayBack ?? ''}`,
+      `${await fullDisk(tools, remotePath)}${error}${advice}\n点「补充并重试」即可重传（改了服务器配置，请中止后重新发布），也可直接给出修正后的上传目标路径；跳过就接受服务器上现在的样子${backups.wayBack}`,
       { canSkip: true },
     )
     if (answer.action === 'abort') return false

@@ -63,7 +63,8 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
           'upload',
           '（这条配置还没有「上传文件」卡片：本次仍在步骤流之前上传——建议在「发布流程」里加一张，之后就能拖动调整顺序）',
         )
-        const upload = { key: 'upload', artifact: loop.artifact, destination: uploadPath, copy: 'none' } as const
+        const { artifact, backups } = loop
+        const upload = { key: 'upload', artifact, destination: uploadPath, copy: 'none', backups } as const
         if (!(await uploadArtifact(tools, upload))) throw new RunEnd('用户中止：上传失败')
         report.ok('upload')
       }
@@ -138,7 +139,7 @@ async function runUploadStep(
     artifact: loop.artifact,
     destination: step.uploadPath?.trim() || target.uploadPath,
     copy: copyMade(target, loop.backups),
-    backup: loop.backups,
+    backups: loop.backups,
   })
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
   report.ok(step.id)
