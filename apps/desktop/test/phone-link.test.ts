@@ -118,7 +118,7 @@ describe('the link to cloud and phone', () => {
   })
 
   test('a key in a start command stays on this computer, and the phone opens the terminal all the same', async () => {
-    const command = 'API_KEY=sk-1 sh -c \'echo "key:$API_KEY"; cat\''
+    const command = 'API_KEY=my-own-key sh -c \'echo "$API_KEY" | tr a-z A-Z; cat\''
     const preset = { id: 'k', name: 'k', type: 'cli', cwd: app.home, cliCmd: command } as const
     const groups = [{ id: 'g', name: 'g', sessions: [preset] }]
     await main.evaluate((saved) => window.kelvaron.presetReplace(saved), groups)
@@ -131,10 +131,11 @@ describe('the link to cloud and phone', () => {
       presetId: 'k',
       label: command,
     })
-    await waitFor(() => phone.output(sessionId).includes('key:sk-1'), 'the key in the terminal')
+    await waitFor(() => phone.output(sessionId).includes('MY-OWN-KEY'), 'the key in the terminal')
+    expect(phone.output(sessionId)).toContain('API_KEY=**********')
     const lists = await Promise.all(['term:list', 'preset:list', 'project:list'].map((method) => phone.ask(method)))
     expect(JSON.stringify(lists)).toContain('API_KEY=***')
-    expect(JSON.stringify(lists)).not.toContain('sk-1')
+    expect(JSON.stringify([lists, app.cloud.relay.frames])).not.toContain('my-own-key')
     await phone.ask('term:kill', { sessionId })
     await main.evaluate(() => window.kelvaron.presetReplace([]))
   })

@@ -38,14 +38,31 @@ export function agentRowOf(command: string): KnownAgent | undefined {
   return AGENTS.find(({ key }) => key === agent)
 }
 
-const KEY_IN_COMMAND =
-  /(\b\w*(?:KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH)\w*(?:=|["']:\s*)|--[\w-]*(?:key|secret|token|password)[= ])("[^"]*"|'[^']*'|[^\s;&|]+)/gi
+/** A variable, an option, a field of JSON or a header. */
+const NAME_OF_KEY =
+  /\b[\w-]*(?:KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH)[\w-]*(?:=|\s+=\s+|["']=|["']?:\s*)|--[\w-]*(?:key|secret|token|password)[= ]|\bsshpass -p ?/
+/** A short number is none: it says how many tokens an agent may use. */
+const KEY = /(?!\d{1,7}(?![^\s;&|"']))(?:Bearer |Basic )?((?:"[^"]*"|'[^']*'|[^\s;&|"']+)(?:"[^"\s]*"|'[^'\s]*'|\w+)*)/
+const KEY_IN_COMMAND = new RegExp(`(${NAME_OF_KEY.source})${KEY.source}`, 'gi')
 /** Whatever stands before it. */
 const KEY_BY_ITS_LOOK = /\bsk-[\w-]{8,}|(?<=:\/\/)[^\s/@"']+(?=@)/g
 
 /** A start command as others may see it: some users write a key before it. */
 export function commandWithoutKeys(command: string): string {
   return command.replace(KEY_IN_COMMAND, '$1***').replace(KEY_BY_ITS_LOOK, '***')
+}
+
+/** What is shorter could be any word. */
+const SHORTEST_KEY = 6
+
+/** For what a terminal prints: its shell repeats the start command, perhaps in several rows. */
+export function keyHider(command: string): (printed: string) => string {
+  const named = [...command.matchAll(KEY_IN_COMMAND)].map(([, , key = '']) => key.replace(/["']/g, ''))
+  const keys = [...named, ...(command.match(KEY_BY_ITS_LOOK) ?? [])].filter(({ length }) => length >= SHORTEST_KEY)
+  if (keys.length === 0) return (printed) => printed
+  const inRows = keys.map((key) => [...key].map((sign) => sign.replace(/\W/, '\\$&')).join('\\s*'))
+  const pattern = new RegExp(inRows.join('|'), 'g')
+  return (printed) => printed.replace(pattern, (found) => found.replace(/\S/g, '*'))
 }
 
 /**

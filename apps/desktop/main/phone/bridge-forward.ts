@@ -1,3 +1,4 @@
+import { keyHider } from '@kelvaron/shared'
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { TermTape } from '../terminals/term-tape.ts'
@@ -97,9 +98,12 @@ export class BridgeForward {
   #feedOf(sessionId: string): PhoneFeed {
     let feed = this.#feeds.get(sessionId)
     if (!feed) {
-      const { relay, screens, tapes } = this.#deps
+      const { relay, terminals, screens, tapes } = this.#deps
+      const { meta } = terminals.shellStreamList().find((terminal) => terminal.sessionId === sessionId) ?? {}
+      const withoutKeys = keyHider(meta?.cmd ?? '')
       const send = (text: string) => {
-        for (const data of splitByBytes(text)) relay.sendBridgeEvent({ type: 'term:output', sessionId, data })
+        for (const data of splitByBytes(withoutKeys(text)))
+          relay.sendBridgeEvent({ type: 'term:output', sessionId, data })
       }
       const reprint = () => tapes.readTapeTail(sessionId, REPRINTED_LENGTH) ?? ''
       feed = new PhoneFeed(relay, send, () => screens.drawScreen(sessionId) ?? reprint())
