@@ -409,12 +409,15 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
 
   async leaving(stage) {
     const terminal = await stage.open()
-    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
-    await wait(2000)
-    await terminal.press('\x03', '\x03')
+    // some take a command for a message until they have wholly started
+    await terminal.add('热身')
+    await terminal.reach('热身: done')
+    const before = stage.writtenKeys().length
+    equal((await terminal.command('/exit')).ok, true)
     await terminal.add('整理笔记')
-    await terminal.reach('整理笔记: aborted')
-    deepEqual(stage.writtenKeys(), [], 'nothing is written into the shell')
+    await terminal.reach('热身: done', '整理笔记: aborted')
+    const written = stage.writtenKeys().slice(before)
+    deepEqual(written, ['command that the user chose', 'sends the command'], 'nothing is written into the shell')
   },
 
   async tool(stage) {
