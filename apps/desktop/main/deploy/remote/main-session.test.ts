@@ -250,6 +250,7 @@ test.concurrent.for([
   ['ended in an inner shell too', 'INT'],
   ['named where that fails', 'INT TERM'],
   ['named where the number of its shell may be that of another process by now', 'INT'],
+  ['named where its connection was lost before', 'INT'],
 ])('a command that ignores the keys of a stop is %s', async ([how, signals], context) => {
   const stage = await scene(context)
   const session = stage.transport.openMainSession(stage.run, stage.server)
@@ -260,6 +261,7 @@ test.concurrent.for([
   const command = `bash -c "trap '' ${signals}; touch begun; sleep 60"; touch ${late}`
   const cut = session.sshExec(command)
   await waitFor(() => existsSync(join(stage.host.home, 'begun')), 'the command')
+  if (how.includes('connection')) stage.host.drop()
   stage.run.stop()
   await cut
   expect(await session.close()).toBe(how.startsWith('named') ? command : undefined)

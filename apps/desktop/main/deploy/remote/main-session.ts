@@ -3,6 +3,7 @@ import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
+import { STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
@@ -119,10 +120,10 @@ export class DeployMainSession implements MainSession {
     this.#ssh.leave(this.#run)
     const session = this.#session
     this.#session = undefined
-    // half of an update must not go on by itself after a stop; a service may
-    const isCut = this.#run.signal.aborted && this.#kind !== 'restart'
     // a line that is lost later says nothing of a command that has ended before
-    const goesOn = isCut && session?.isIdle === false && this.#state.isOpen && !(await this.#endLine(session))
+    const isCut = this.#run.signal.aborted && session?.isIdle === false && this.#state.isOpen
+    // half of an update must not go on by itself after a stop; a service may, or there would be none
+    const goesOn = isCut && (this.#kind === 'restart' || !(await this.#endLine(session)))
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
@@ -133,7 +134,8 @@ export class DeployMainSession implements MainSession {
   /** False: what was typed may go on, or have run to its end. */
   async #endLine(session: SshSession): Promise<boolean> {
     const end = this.#state.endForeground
-    if (end && (await this.#ssh.tidyUp(this.#run, this.#server, end, END_MS))) return true
+    const onLine = (line: string) => line === STANDS_STILL && session.press('\x03', false)
+    if (end && (await this.#ssh.tidyUp(this.#run, this.#server, end, { limitMs: END_MS, onLine }))) return true
     // its shell is another user's, or in a container: Ctrl-C gets there, but may only end what is in front
     return session.interrupt()
   }

@@ -17,7 +17,7 @@ import { deployTarget, read } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import type { AccountKind } from '../../../test/support/real-server/accounts.ts'
-import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
+import { canMakeUsers, canServe, canSudo, RealServer } from '../../../test/support/real-server/real-server.ts'
 import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
 import { RemoteFolderBrowser } from './remote-fs.ts'
@@ -393,6 +393,7 @@ test.concurrent.for([
   ['zsh', 'bash', 'nothing'],
   ['dash', 'cd site', 'nothing'],
   ['ash', 'cd site', 'nothing'],
+  ['bash', 'sudo', 'nothing'],
   ['bash', 'su', 'what may have run on'],
 ] as const)(
   '%s, after %s: of a stopped line %s is left, though its program takes the key and ends by itself',
@@ -400,10 +401,14 @@ test.concurrent.for([
     const { stage, session } = await scene(kind, context)
     const service = await server.account('service')
     context.onTestFinished(() => service.close())
-    stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: service.password! } : undefined)
+    context.skip(before === 'sudo' && !canSudo, 'needs sudo')
+    if (before === 'sudo') server.allowSudo(stage.host)
+    const { password } = before === 'su' ? service : stage.host
+    stage.answer = ({ reply }) => (reply === 'secret' ? { action: 'retry', input: password! } : undefined)
     await session.sshExec(before === 'su' ? `su - ${service.user}` : before)
     const late = join(server.temporary, `${stage.host.user}-late`)
-    const line = `sh -c 'trap "exit 0" INT TERM; echo begun; sleep 60 & wait'; touch ${late}`
+    const program = `sh -c 'trap "exit 0" INT TERM; echo begun; sleep 60 & wait'`
+    const line = `${before === 'sudo' ? 'sudo ' : ''}${program}; touch ${late}`
     await session.sshExec(line, { onLine: (text) => text === 'begun' && stage.run.stop() })
     expect(await session.close()).toBe(left === 'nothing' ? undefined : line)
     expect(existsSync(late)).toBe(left !== 'nothing')

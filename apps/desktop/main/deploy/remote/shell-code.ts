@@ -202,29 +202,34 @@ export const awaitEnd = (lost: Keeper) =>
       head -n 1 "$pl_file.late" || head -n 1 "$pl_file"
     ) 2>/dev/null`)
 
+/** From now on Ctrl-C can end only what runs in front, and nothing follows it. */
+export const STANDS_STILL = 'pl_still'
+
 /**
- * Ends what runs in front in the terminal of another login. Its shells, the innermost first, go before that, or they would go
- * on with the rest of the line. Does nothing where one of them is another user's or in a container, and fails where something
- * still runs after some seconds.
+ * Ends what runs in front in the terminal of another login. Its shells stand still meanwhile, the outermost first, or they
+ * would go on with the rest of the line. Nobody but root may end what `sudo` has started, except with Ctrl-C from its own
+ * terminal: there is time for that at `STANDS_STILL`. Does nothing where a shell is another user's or in a container, and
+ * fails where something still runs after some seconds.
  */
 export const endForeground = (shells: readonly Keeper[]) =>
   inOneLine(`
     (
       ${shells.map((shell) => `${isStill(shell)} || exit`).join('\n')}
-      # standing still, it can't begin the next command meanwhile
-      kill -STOP ${shells.at(-1)!.processId} || exit
-      pl_group=${field(shells.at(-1)!, 8)}
+      kill -STOP ${shells.map(({ processId }) => processId).join(' ')} || exit
+      pl_group=${field(shells.at(-1)!, 8)}; pl_end=1
+      echo ${STANDS_STILL}
+      for pl_time in 1 2 3 4 5 6 7; do
+        # a lost line has nothing in front
+        [ "$pl_group" -gt 1 ] || break
+        grep -qsE "\\) [^ZT] [0-9]+ $pl_group " /proc/[0-9]*/stat || { pl_end=0; break; }
+        [ "$pl_time" != 2 ] || kill -TERM "-$pl_group"
+        sleep 1
+      done
       kill -KILL ${shells
         .map(({ processId }) => processId)
         .toReversed()
         .join(' ')}
-      [ "$pl_group" -gt 1 ] || exit
-      kill -TERM "-$pl_group"
-      for pl_time in 1 2 3 4 5 6; do
-        grep -qsE "\\) [^Z] [0-9]+ $pl_group " /proc/[0-9]*/stat || exit 0
-        sleep 1
-      done
-      exit 1
+      exit "$pl_end"
     ) 2>/dev/null`)
 
 /**

@@ -332,13 +332,18 @@ export class DeploySsh {
   }
 
   /** Puts something in order, also when the run has been stopped. False: it didn't succeed, or not in time. */
-  async tidyUp(run: Stoppable, server: ServerLogin, command: string, limitMs = TIDY_UP_MS): Promise<boolean> {
+  async tidyUp(
+    run: Stoppable,
+    server: ServerLogin,
+    command: string,
+    { limitMs = TIDY_UP_MS, onLine }: { readonly limitMs?: number; readonly onLine?: LineListener } = {},
+  ): Promise<boolean> {
     const end = run.signal.aborted ? undefined : await this.sshOnce(run, server, command)
     if (end && !run.signal.aborted) return end.ok
     const { signal } = new AbortController()
     const password = this.#typed.get(run.signal)
     if (password !== undefined) this.takePassword({ signal }, password)
-    return (await inTime(this.sshOnce({ signal }, server, command), limitMs))?.ok ?? false
+    return (await inTime(this.sshOnce({ signal }, server, command, { onLine }), limitMs))?.ok ?? false
   }
 
   async sshOnce(

@@ -92,7 +92,7 @@ export class DeployRunner {
       // a stop also answers the question that was open
       const { aborted, reason } = run.signal
       const message = aborted ? interruption(reason) : error.message
-      const goesOn = report.goesOn ? `。服务器上的命令没能及时停下，可能还在执行，也可能已执行完：${report.goesOn}` : ''
+      const goesOn = report.goesOn ? `。这条命令可能还在服务器上执行，也可能已执行完：${report.goesOn}` : ''
       const end = { error: message + goesOn, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
       const result = { ok: false, ...end, ...removedIn(report) }
       run.emit({ type: 'done', ...result })
