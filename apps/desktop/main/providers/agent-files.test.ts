@@ -86,7 +86,8 @@ describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
     expect(JSON.stringify(parseAs(cli, home.read(FILES[cli])))).toContain(JSON.stringify('sk "1" \\'))
     expect(await switchProvider(providers, second)).toMatchObject({ ok: true, status: 'active' })
     meanwhile()
-    expect((await switchProvider(providers, null, { cli })).detail).toBe('已恢复官方默认 —— 新打开的终端生效')
+    const { detail, also = '' } = await switchProvider(providers, null, { cli })
+    expect(detail).toBe(`已恢复官方默认 —— 新打开的终端生效${also}`)
   }
 
   test.each(forms)('%s: comes back word for word', async (_form, before) => {

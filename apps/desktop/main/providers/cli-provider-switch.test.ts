@@ -77,7 +77,9 @@ describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
     expect(providers.localConfigs.detectLiveConfig(cli)?.baseUrl).toBe('https://other.test')
     for (const name of names) expect(home.read(name)).not.toContain('sk-deep')
 
-    expect(await restore(cli)).toEqual({ ok: true, cli, status: 'off', detail: '已恢复官方默认 —— 新打开的终端生效' })
+    const also = cli === 'kimi' && { also: '；已经在用供应商的对话要重新打开' }
+    const detail = `已恢复官方默认 —— 新打开的终端生效${also ? also.also : ''}`
+    expect(await restore(cli)).toEqual({ ok: true, cli, status: 'off', detail, ...also })
     for (const [name, text] of Object.entries(files)) expect(sortEnv(home.read(name))).toEqual(sortEnv(text))
   })
 

@@ -28,8 +28,8 @@ export const providers: AgentProviders = {
     kimiType === 'anthropic'
       ? { form: 'messages', addsVersion: 'where missing' }
       : { form: 'chat/completions', addsVersion: 'never' },
-  apply: applyKimi,
-  restore: (tools) => switchBack(tools, files),
+  apply: (tools, entry) => withFollowers(tools, () => applyKimi(tools, entry), '也会跟着切换'),
+  restore: (tools) => withFollowers(tools, () => switchBack(tools, files), '要重新打开'),
   status: (tools) => switchStatus(tools, files),
   find: detectKimi,
   obstacle: ({ home }) =>
@@ -37,6 +37,14 @@ export const providers: AgentProviders = {
       ? '检测到旧版 ~/.kimi/config.toml：本功能写的是新版 ~/.kimi-code/config.toml，请先升级 Kimi Code CLI，否则切换不生效。'
       : undefined,
   shellVariables: ['KIMI_MODEL_NAME', 'KIMI_CODE_CUSTOM_HEADERS'],
+}
+
+/** A running Kimi reads its settings again: where its provider was, there is then another one, or none. */
+function withFollowers({ store }: SwitchTools, change: () => ProviderSwitchResult, what: string): ProviderSwitchResult {
+  const wasOn = store.readWriteState('kimi')?.activeId
+  const result = change()
+  const also = `；已经在用供应商的对话${what}`
+  return result.ok && wasOn ? { ...result, detail: result.detail + also, also } : result
 }
 
 function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
