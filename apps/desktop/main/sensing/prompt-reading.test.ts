@@ -210,3 +210,12 @@ test('of a question that has lost its command in a low pane the user learns that
   expect(excerpt('...')).toContain('放大终端')
   expect(excerpt(' ↵ confirm')).not.toContain('放大终端')
 })
+
+test.each(['Run this command?', 'Write this file?', 'Apply these edits?', 'Stop this task?', 'Approve FetchURL?'])(
+  'Kimi’s question “%s” comes with what it is about, and with nothing that stands above it',
+  (question) => {
+    const menu = ['   ▶ 1. Approve once', '     2. Approve for this session', '     3. Reject', '']
+    const screen = [' ● Done with that.', '', `   ▶ ${question}`, '', '   +1 -1 a.txt', '', ...menu, '   ↵ confirm']
+    expect(promptExcerpt(find(screen.join('\n'))!, 80)).toBe(`▶ ${question}\n+1 -1 a.txt`)
+  },
+)

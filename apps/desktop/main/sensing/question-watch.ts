@@ -59,8 +59,12 @@ export function questionAbove(view: readonly string[]): string {
   return question ?? (menu < 0 ? dialogTitle(view) : (above.at(-1) ?? ''))
 }
 
+const STATUS_LINES = 2
+
 function dialogTitle(view: readonly string[]): string {
-  const edge = view.findLastIndex((line) => DIALOG_EDGE.test(line))
+  // below the lower edge of some there is only a status
+  const isAbove = (row: number) => view.slice(row + 1).filter((line) => line.trim() !== '').length > STATUS_LINES
+  const edge = view.findLastIndex((line, row) => DIALOG_EDGE.test(line) && isAbove(row))
   const title = edge < 0 ? undefined : view.slice(edge + 1).find((line) => line.trim() !== '')
   return title?.trim() ?? ''
 }

@@ -216,8 +216,8 @@ test.each([
   ],
   [
     'Kimi that was brought up to date',
-    ` ${'─'.repeat(40)}\r\n  Fullscreen mode is here\r\n  ↑↓ navigate · Enter select · Esc cancel\r\n\r\n   ❯ Switch to fullscreen\r\n     Keep regular mode\r\n ${'─'.repeat(40)}`,
-    '',
+    ` ${'─'.repeat(40)}\r\n  Fullscreen mode is here\r\n  ↑↓ navigate · Enter select · Esc cancel\r\n\r\n   ❯ Switch to fullscreen\r\n     Keep regular mode\r\n ${'─'.repeat(40)}\r\n k3  ~/known`,
+    'Fullscreen mode is here',
   ],
   [
     'Kimi, above its status line in a tiny pane,',

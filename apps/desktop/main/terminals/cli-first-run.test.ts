@@ -31,15 +31,10 @@ test.each([
   ['gemini --resume', { '.gemini/history/app/.project_root': '' }, 'gemini'],
   ['gemini --resume', { '.gemini/tmp/app/chats/session.json': '{}' }, 'gemini --resume'],
   ['kimi -c', { '.kimi-code/session_index.jsonl': '' }, 'kimi'],
-  ['kimi -c', { '.kimi-code/workspaces.json': 'not json' }, 'kimi -c'],
-  [
-    'kimi -c',
-    {
-      '.kimi-code/workspaces.json': JSON.stringify({ workspaces: { w1: { root: '/srv/My App/' } } }),
-      '.kimi-code/sessions/w1/session_1/x': '',
-    },
-    'kimi -c',
-  ],
+  ['kimi -c', { '.kimi-code/session_index.jsonl': 'not json' }, 'kimi -c'],
+  ['kimi -c', { '.kimi-code/session_index.jsonl': '{"workDir":"/srv/other","sessionDir":"/"}\n' }, 'kimi'],
+  ['kimi -c', { '.kimi-code/session_index.jsonl': '{"workDir":"/srv/My App/","sessionDir":"/"}\n' }, 'kimi -c'],
+  ['kimi -c', { '.kimi-code/session_index.jsonl': '{"workDir":"/srv/My App","sessionDir":"/deleted"}\n' }, 'kimi'],
 ])('%s with %j starts as %s', (command, files, expected) => {
   for (const [file, text] of Object.entries(files)) put(file, text)
   expect(planInitialCliCommand(command, PROJECT, { home, environment: {} }).cmd).toBe(expected)

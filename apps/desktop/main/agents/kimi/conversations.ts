@@ -1,24 +1,20 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { sameFolder } from '@kelvaron/shared'
-import { entriesOf } from '../../kit/folder-look.ts'
+import { readLinesIfExists } from '../../kit/cli-config-io.ts'
 import { bySwitches, type Conversations, realFolder } from '../conversations.ts'
 import { folder } from './providers.ts'
 
 export const conversations: Conversations = {
   ...bySwitches,
-  has: (cwd, places) => hasKimiHistory(cwd, folder(places)),
+  has: (cwd, places) => hasKimiHistory(realFolder(resolve(cwd)), folder(places)),
 }
 
+/** Its list names each conversation, also those that were deleted since. */
 function hasKimiHistory(cwd: string, store: string): boolean {
-  const list = join(store, 'workspaces.json')
-  if (!existsSync(list)) return (statSync(join(store, 'session_index.jsonl'), { throwIfNoEntry: false })?.size ?? 0) > 0
-  const { workspaces = {} }: { workspaces?: Record<string, { root?: string }> } = JSON.parse(readFileSync(list, 'utf8'))
-  const found = Object.entries(workspaces).find(
-    ([, { root }]) => root && sameFolder(resolve(root), realFolder(resolve(cwd))),
-  )
-  if (!found) return false
-  return entriesOf(join(store, 'sessions', found[0])).some(
-    (entry) => entry.isFolder && entry.name.startsWith('session_'),
-  )
+  const lines = readLinesIfExists(join(store, 'session_index.jsonl')).filter((line) => line.trim() !== '')
+  return lines.some((line) => {
+    const { workDir, sessionDir }: { workDir: string; sessionDir: string } = JSON.parse(line)
+    return sameFolder(resolve(workDir), cwd) && existsSync(sessionDir)
+  })
 }

@@ -9,7 +9,7 @@ export const screen: ScreenRules = {
     },
   ],
   placeholders: [],
-  work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S+(?:…| for \d)/],
+  work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S/],
   leftRunning: /\[\d+ (?:task|agent)s? running\]/,
   cursor: '▶→❯',
   questions: [
@@ -30,7 +30,8 @@ export const screen: ScreenRules = {
     {
       cli: 'kimi',
       pattern: words(
-        '(?:▶(?:run this command|write this file)\\?(?:(?!▶run|▶write)[^]){0,3000}?)?',
+        '(?:▶(?:run this command|write this file|apply these edits|stop this task|approve[^?▶]{1,60})\\?',
+        '(?:(?!▶(?:run|write|apply|stop|approve))[^]){0,3000}?)?',
         // in a small pane they are cut short
         '(?:approve once|1[.)] a[a-z]*\\.{3})[^]{0,120}?(?:approve for this session|reject|3[.)] r)',
       ),
@@ -39,7 +40,7 @@ export const screen: ScreenRules = {
         { label: '本会话允许', key: '2' },
         { label: '拒绝', key: '3' },
       ],
-      begins: /^\s*▶ ?(?:Run|Write) this /,
+      begins: /^\s*▶ ?(?:(?:Run|Write|Stop) this |Apply these |Approve )/,
     },
   ],
   // in a low pane it shows a part of the command, or nothing of it, and says below how to see more, if that fits
