@@ -34,6 +34,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   foreground?: string
   /** The agent was put to sleep with Ctrl+Z. */
   isAsleep?: boolean
+  /** The agent was killed before it had read its text. */
+  isPasteLost?: boolean
   /** Nothing moves on the screen. */
   isStill?: boolean
   /** An editor lies over the agent's input box. */
@@ -109,6 +111,7 @@ export function queueStage(storePath = '', eventFolder = '') {
       return true
     },
     shellStreamPasteRead: () => {},
+    shellStreamIsPasteLost: (sessionId) => open.get(sessionId)?.isPasteLost ?? false,
     shellStreamRunCommand: (sessionId, command) => {
       written.push(command)
       return open.has(sessionId)

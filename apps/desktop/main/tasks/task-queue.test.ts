@@ -511,6 +511,14 @@ describe('Enter', () => {
     expect(queue.taskQueueGet(T).waitsFor).toBe('draft')
   })
 
+  test('is not for an agent that its own script has started again after the text was lost', async () => {
+    const { terminal, written, list } = started('a', 'b')
+    terminal(T, { isPasteLost: true, hasUnsentInput: true, inputText: 'Killed' })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(written).toHaveLength(1)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
+  })
+
   test('waits for the user whose letters stand before the text after all', async () => {
     const { queue, terminal, written } = started()
     terminal(T, { types: true, typedText: 'half', inputText: '' })

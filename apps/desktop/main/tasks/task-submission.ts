@@ -62,6 +62,7 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamStdin'
   | 'shellStreamPaste'
   | 'shellStreamPasteRead'
+  | 'shellStreamIsPasteLost'
   | 'shellStreamRunCommand'
   | 'shellStreamGetKind'
   | 'shellStreamLastUserStdinAt'
@@ -406,6 +407,11 @@ export class TaskSubmissions {
       // the shell has the text at its prompt, one Enter away from running it
       this.#terminals.shellStreamStdin(sessionId, CTRL_C, 'takes a task out of the shell’s prompt')
       this.#onAgentGone(sessionId, submission.taskId)
+      return
+    }
+    // a box on the screen may still be that of an agent which was killed, and has been started again since
+    if (!isAsleep && this.#terminals.shellStreamIsPasteLost(sessionId)) {
+      this.#refuse(sessionId, submission)
       return
     }
     const isAsked = isAsking(this.#sensing, sessionId)

@@ -35,6 +35,7 @@ test.each([
   vi.mocked(lineForKeys).mockReturnValue({ ...awake, inFront })
   shells.release('a')
   expect(discard).toHaveBeenCalledOnce()
+  expect(shells.isLost('a')).toBe(true)
 })
 
 test('a text stays while a busy system doesn’t say who has the keyboard, and goes with the agent', () => {

@@ -27,6 +27,8 @@ interface HeldText {
  */
 export class HeldShells {
   readonly #held = new Map<string, HeldText>()
+  /** Terminals whose last text nobody has read. */
+  readonly #lost = new Set<string>()
   /**
    * Where the user wants his shell back when the agent falls asleep. A slow one reads an earlier Ctrl+Z only now. One that
    * merely stands still will read the text later.
@@ -36,6 +38,7 @@ export class HeldShells {
   /** Call it right before the text is written. */
   hold(session: Session): void {
     this.release(session.id)
+    this.#lost.delete(session.id)
     const line = lineForKeys(session.pty.pid)
     if (!line) return
     // known from now on, though the inner ones stand still only in a moment
@@ -59,11 +62,17 @@ export class HeldShells {
     this.#end(held, isAtShell || this.#isLeft(held, lineForKeys(pid, held.shells)))
   }
 
-  /** Nobody will read the text any more. */
+  /** The agent may have been started again since, and has an input box. */
+  isLost(sessionId: string): boolean {
+    return this.#lost.has(sessionId)
+  }
+
+  /** The terminal ends, or this application. */
   discard(sessionId: string): void {
     const held = this.#held.get(sessionId)
     if (held) this.#end(held, true)
     this.#sentToSleep.delete(sessionId)
+    this.#lost.delete(sessionId)
   }
 
   dispose(): void {
@@ -94,6 +103,7 @@ export class HeldShells {
     if (isUnread) {
       session.writer.discard()
       discardUnread(session.pty)
+      this.#lost.add(session.id)
     }
     this.#held.delete(session.id)
     this.#sentToSleep.delete(session.id)

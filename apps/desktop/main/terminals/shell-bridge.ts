@@ -391,6 +391,10 @@ export class ShellBridge implements Terminals {
     this.#heldShells.release(sessionId)
   }
 
+  shellStreamIsPasteLost(sessionId: string): boolean {
+    return this.#heldShells.isLost(sessionId)
+  }
+
   #writeInto(session: Session, data: string, reason: string): void {
     noteWrittenKeys(session, data, reason)
     session.writer.write(data)

@@ -148,6 +148,8 @@ export interface Terminals {
    */
   shellStreamPaste(sessionId: string, text: string, reason: string): boolean
   shellStreamPasteRead(sessionId: string): void
+  /** Whoever it was written for ended or fell asleep before it was read, and it was taken away. */
+  shellStreamIsPasteLost(sessionId: string): boolean
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean
   shellStreamKill(sessionId: string): boolean
   shellStreamSummarizeInstruction(sessionId: string, text: string): boolean
