@@ -29,6 +29,7 @@ test.concurrent('commands follow each other in one shell, and tell how they have
   })
   // with another number it would find the same test in another run
   expect(await exec(`pkill -f no-such-program-${process.pid}`)).toMatchObject({ ok: true })
+  expect(await exec('test -f app.jar')).toMatchObject({ ok: false })
   expect(await exec("sh -c 'set -e; false; echo never'")).toMatchObject({ ok: false, note: '命令失败，退出码 1' })
   expect(await exec('echo "unzip: cannot find site.zip"; (exit 9)')).toMatchObject({
     ok: false,

@@ -397,12 +397,20 @@ const LOOKS_FOR =
 /** These never fail without a word, so behind a search that has found nothing they have not run at all. */
 const FAILS_ALOUD = /^(?:sudo\s+)?(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)\s/
 
-/** Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called. */
+/** Nothing but its status can be meant by it. */
+const ONLY_TESTS = /^(?:test|\[\[?)\s/
+
+/**
+ * Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called, nor is
+ * `test -f app.jar`: nothing may follow it where that fails.
+ */
 function mayHaveFoundNothing(command: string): boolean {
   const last = command.split(/;|\|\|/).at(-1) ?? ''
   const parts = last.split('&&').map((part) => (part.split('|').at(-1) ?? '').replace(/^[\s({]+/, ''))
   return (
-    parts.some((part) => LOOKS_FOR.test(part)) && parts.every((part) => LOOKS_FOR.test(part) || FAILS_ALOUD.test(part))
+    parts.some((part) => LOOKS_FOR.test(part)) &&
+    parts.every((part) => LOOKS_FOR.test(part) || FAILS_ALOUD.test(part)) &&
+    !parts.every((part) => ONLY_TESTS.test(part))
   )
 }
 
