@@ -110,6 +110,11 @@ test('what is written with an input method on a page that hangs arrives in the o
   await shows('> 你')
   expect(await screen()).not.toContain('ni')
   await page.press('Control+c')
+
+  // on many European keyboards this sign takes two keys
+  await page.type('echo a')
+  await Promise.all([press('Dead', 222), press(' ', 32, '~'), enter()])
+  await shows('\na~')
 })
 
 test('a reloaded page shows the same terminals and sends the agent nothing but what is typed', async () => {

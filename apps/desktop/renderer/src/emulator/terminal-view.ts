@@ -361,8 +361,12 @@ export class TerminalView {
 
   #onKey(event: KeyboardEvent): boolean {
     const action = keyAction(event, this.#terminal.hasSelection(), this.#options.program === 'agent')
-    // what a key writes comes through the field
-    if (action === 'type') return event.type !== 'keypress' && event.keyCode !== COMPOSED_KEY
+    if (action === 'type') {
+      // the emulator sends what this key writes, and the field would a second time
+      if (event.type === 'keypress') event.preventDefault()
+      // what an input method writes comes through the field
+      return event.type !== 'keydown' || event.keyCode !== COMPOSED_KEY
+    }
     event.preventDefault()
     if (action === 'copy') void this.#copySelection()
     if (action === 'new line') this.#options.send(NEW_LINE_KEY, false)
