@@ -41,11 +41,15 @@ export function agentRowOf(command: string): KnownAgent | undefined {
 /** A variable, an option, a field of JSON or a header. */
 const NAME_OF_KEY =
   /\b[\w-]*(?:KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH)[\w-]*(?:=|\s+=\s+|["']=|["']?:\s*)|--[\w-]*(?:key|secret|token|password)[= ]|\bsshpass -p ?/
-/** A short number is none: it says how many tokens an agent may use. */
-const KEY = /(?!\d{1,7}(?![^\s;&|"']))(?:Bearer |Basic )?((?:"[^"]*"|'[^']*'|[^\s;&|"']+)(?:"[^"\s]*"|'[^'\s]*'|\w+)*)/
+/** A short number is none: it says how many tokens an agent may use. What is hidden already stays as it is. */
+const KEY =
+  /(?!\*{3}|\d{1,7}(?![^\s;&|"']))(?:Bearer |Basic )?((?:"[^"]*"|'[^']*'|[^\s;&|"']+)(?:"[^"\s]*"|'[^'\s]*'|\w+)*)/
 const KEY_IN_COMMAND = new RegExp(`(${NAME_OF_KEY.source})${KEY.source}`, 'gi')
 /** Whatever stands before it. */
-const KEY_BY_ITS_LOOK = /\bsk-[\w-]{8,}|(?<=:\/\/)[^\s/@"']+(?=@)/g
+const KEY_BY_ITS_LOOK = /(?<=\bsk-)[\w-]{8,}|(?<=:\/\/)[^\s/@"']+(?=@)/g
+
+/** Its user may write stars of his own, as in `echo "*** server ***"`. */
+const HIDDEN_KEY = new RegExp(`(?:${NAME_OF_KEY.source}|\\bsk-|://)\\*{3}`, 'i')
 
 /** A start command as others may see it: some users write a key before it. */
 export function commandWithoutKeys(command: string): string {
@@ -75,7 +79,7 @@ export function commandWithOwnKeys(command: string, own: string | null | undefin
 
 /** Why a command that came back without its keys can't start anything; nothing where it can. */
 export function missingKeyText(command: string): string | undefined {
-  return command.includes('***') ? '启动命令里的密钥只留在原来的电脑上，请在这里重新填写命令' : undefined
+  return HIDDEN_KEY.test(command) ? '启动命令里的密钥只留在原来的电脑上，请在这里重新填写命令' : undefined
 }
 
 /** Only for agents whose model provider can be switched. */

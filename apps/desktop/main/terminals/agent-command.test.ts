@@ -1,4 +1,4 @@
-import { cliKeyFromCommand, commandWithoutKeys, withSwitch } from '@kelvaron/shared'
+import { cliKeyFromCommand, commandWithoutKeys, missingKeyText, withSwitch } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 
@@ -51,10 +51,16 @@ test.each([
   [`claude --settings '{"env":{"A_TOKEN":"1"}}'`, `claude --settings '{"env":{"A_TOKEN":***}}'`],
   [
     'X_HEADERS="x: sk-12345678" HTTPS_PROXY=http://me:pw@proxy:1 claude',
-    'X_HEADERS="x: ***" HTTPS_PROXY=http://***@proxy:1 claude',
+    'X_HEADERS="x: sk-***" HTTPS_PROXY=http://***@proxy:1 claude',
   ],
   ['X_HEADERS="Authorization: Bearer abc" claude', 'X_HEADERS="Authorization: ***" claude'],
   [`codex -c 'x.headers={"Authorization"="Bearer a b"}'`, `codex -c 'x.headers={"Authorization"=***}'`],
   [`API_KEY='a b'"c" $env:A_TOKEN = "d"; sshpass -p e ssh f`, 'API_KEY=*** $env:A_TOKEN = ***; sshpass -p *** ssh f'],
   ['MAX_THINKING_TOKENS=31999 API_KEY= claude', 'MAX_THINKING_TOKENS=31999 API_KEY= claude'],
-])('%s is told to others as %s', (command, told) => expect(commandWithoutKeys(command)).toBe(told))
+  ['echo "*** server ***"', 'echo "*** server ***"'],
+])('%s is told to others as %s', (command, told) => {
+  expect(commandWithoutKeys(command)).toBe(told)
+  // reports and plans that come back are compared by it
+  expect(commandWithoutKeys(told)).toBe(told)
+  expect(missingKeyText(told) !== undefined).toBe(told !== command)
+})
