@@ -369,7 +369,7 @@ export const LOOKS = {
   kimi: {
     fullScreen: false,
     header: () => ['   No session yet — one will be created on your first message.', ''],
-    said: (text) => ['', ...text.split('\n').map((line, i) => (i ? `    ${line}` : ` ✨ ${line}`)), ''],
+    said: (text) => ['', ...text.split('\n').map((line, i) => (i ? `    ${line}` : ` ❯ ${line}`)), ''],
     answer: (line, first) => `${first ? ' ● ' : '   '}${line}`,
     ended: () => [],
     collapsed: (text, n) => `[paste #${n} +${text.split('\n').length} lines]`,
@@ -413,9 +413,7 @@ export const LOOKS = {
     /** The model hears of it and answers. */
     goesOnWhenRefused: true,
     interrupted: ['   Interrupted by user'],
-    failed: (reason) => [
-      `   Error: [provider.api_error] 400 {"type":"error","error":{"type":"api_error","message":"${reason}"}}`,
-    ],
+    failed: (reason) => [`   Error: [provider.api_error] ${reason}`],
     questions: [
       {
         entries: colours('Red', 'Blue', 'Other'),
@@ -423,7 +421,7 @@ export const LOOKS = {
           ` ${rule(cols - 2)}`,
           '  question',
           '',
-          '   Colour    Submit',
+          '   Choice    Submit',
           '',
           `  ? ${COLOUR}`,
           '',
@@ -450,16 +448,17 @@ export const LOOKS = {
     ],
     trust: (cwd) => ({
       isUnnumbered: true,
-      entries: [
-        yes('Trust this folder', { more: ['     Enable project MCP servers. Remembered for this folder.', ''] }),
-        { label: "Don't trust", does: 'exit', more: ['     Exit Kimi Code. Asked again next launch.'] },
-      ],
+      entries: [yes('Trust and continue'), { label: 'Exit', does: 'exit' }],
       draw: (cols, entries, at) => [
         ` ${rule(cols - 2)}`,
-        '  Trust this folder?',
+        '  Trust this project?',
         '  ↑↓ navigate · Enter select · Esc exit',
         '',
         `  ${cwd}`,
+        '',
+        '  No project integrations or instructions to activate.',
+        '  Trust is remembered for this project, including future project config changes.',
+        '  Tool approvals follow your permission settings.',
         '',
         ...list(entries, at, '   ❯ ', unnumbered),
         '',
