@@ -21,6 +21,9 @@ const STATE_REPORT_QUERY = '?'
 export const STATE_REPORT_ANSWER =
   '\x1b]7501;?:states=idle,working,done,blocked,error:kinds=permission,question,auth\x1b\\'
 
+/** As long as a program runs that it has started, such as a server, Claude Code calls itself at work, and rests. */
+const ONLY_PROGRAMS_RUN = /^\d+ shells? still running$/
+
 /** Keeps an agent's last word about itself, from its state reports or its window title. */
 export class AgentReports {
   /** Questions that come up beside the agent's own state carry an id. */
@@ -34,6 +37,8 @@ export class AgentReports {
   hasLeft = false
   /** What the agent said with its last report, such as the command that it asks for. */
   message = ''
+  /** The programs that go on beside an agent at rest, in its own words. */
+  leftRunning = ''
   /** Its last turn ended unfinished: somebody refused what it asked for, or interrupted it. */
   wasStopped = false
   /** Why the agent's last turn has failed, empty where it gives no reason; nothing when it hasn't. */
@@ -77,7 +82,9 @@ export class AgentReports {
     const id = field('id')
     // nobody is asked anything: its turn has ended, as it may not ask its model
     const isLoggedOut = field('kind') === 'auth'
-    const word = isLoggedOut ? 'ready' : STATES[state]
+    const message = Buffer.from(field('msg'), 'base64').toString()
+    const isAtRest = ONLY_PROGRAMS_RUN.test(message)
+    const word = isLoggedOut || isAtRest ? 'ready' : STATES[state]
     // an agent that has finished says `done` before it says `idle`
     if (id === '') this.wasStopped = state === 'idle' && (this.wasStopped || this.#isInTurn)
     if (word) this.#words.set(id, word)
@@ -87,7 +94,8 @@ export class AgentReports {
     else this.#choices.delete(id)
     this.hasLeft = state === 'clear' && id === ''
     this.agent = this.hasLeft ? undefined : SPEAKERS.find(([, { reports }]) => reports?.app === field('app'))?.[0]
-    this.message = Buffer.from(field('msg'), 'base64').toString()
+    this.message = message
+    if (!id) this.leftRunning = isAtRest ? message : ''
     if (!id) this.failure = state === 'error' || isLoggedOut ? this.message : undefined
     this.at = now
     return true
@@ -118,6 +126,7 @@ export class AgentReports {
     this.agent = undefined
     this.hasLeft = false
     this.message = ''
+    this.leftRunning = ''
     this.wasStopped = false
     this.failure = undefined
     this.at = 0

@@ -89,9 +89,10 @@ export class AgentView {
     return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.rules())
   }
 
-  /** As its screen counts them; empty without any. */
+  /** As it counts them; empty without any. */
   get leftRunning(): string {
-    return this.rules().leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))?.[0] ?? ''
+    const shown = this.rules().leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))
+    return this.#reports.leftRunning || (shown?.[0] ?? '')
   }
 
   get isBlank(): boolean {

@@ -404,6 +404,29 @@ describe('an armed task', () => {
     expect(watcher.hasWorkedSince('a', armedAt)).toBe(true)
   })
 
+  test('or an idle agent is no busy one for a server that Claude Code has left running, and calls its work', async () => {
+    hasHooks = true
+    const says = (state: string, message: string) =>
+      print(report(`state=${state}:app=claude-code:msg=${Buffer.from(message).toString('base64')}`))
+    print(`${report('state=idle:app=claude-code')}${IDLE}`)
+    await wait(1)
+    for (const armed of [false, true]) {
+      events = []
+      if (armed) watcher.armCliTask('a', TASK, 'claude')
+      says('working', 'Doing it')
+      await wait(5)
+      says('working', '1 shell still running')
+      await wait(15)
+      expect(events).toEqual(['busy', 'idle', 'round', ...(armed ? [`done ${TASK}`] : [])])
+      expect(watcher.getLeftRunning('a')).toBe('1 shell still running')
+    }
+    // it stays the task's until somebody gives it up
+    events = []
+    watcher.armCliTask('a', TASK, 'claude')
+    await wait(1800)
+    expect(isDone()).toBe(true)
+  })
+
   test('ends with its marker once the agent is quiet', async () => {
     await arm()
     await wait(6)

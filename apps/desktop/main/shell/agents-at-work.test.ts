@@ -7,6 +7,7 @@ interface Agent {
   readonly cliState?: string
   readonly asks?: boolean
   readonly queue?: string
+  readonly leftRunning?: string
   readonly program?: string
   readonly sleeps?: boolean
 }
@@ -15,6 +16,7 @@ test.each<[string, Agent, boolean]>([
   ['works', { cliState: 'busy' }, true],
   ['asks', { asks: true }, true],
   ['rests between two tasks', { queue: 'running' }, true],
+  ['waits for a build that it has left running', { leftRunning: '1 shell' }, true],
   ['rests, and its queue is stopped', { queue: 'stopped' }, false],
   ['has left its terminal', { cliState: 'busy', program: 'bash' }, false],
   ['sleeps in the middle of a task', { queue: 'running', program: 'bash', sleeps: true }, true],
@@ -26,7 +28,11 @@ test.each<[string, Agent, boolean]>([
       shellStreamForegroundProgram: () => program,
       shellStreamHasSleepingAgent: () => sleeps,
     },
-    screens: { isCliPromptPending: () => asks, looksLikeBareShell: () => program === 'bash' },
+    screens: {
+      isCliPromptPending: () => asks,
+      looksLikeBareShell: () => program === 'bash',
+      getLeftRunning: () => agent.leftRunning ?? '',
+    },
     queue: { taskQueuePeek: () => ({ status: queue }) as never },
   })
   expect(found).toHaveLength(isAtWork ? 1 : 0)

@@ -9,13 +9,13 @@ export interface WorkView {
     Terminals,
     'shellStreamList' | 'shellStreamForegroundProgram' | 'shellStreamHasSleepingAgent'
   >
-  readonly screens: Pick<Sensing, 'looksLikeBareShell' | 'isCliPromptPending'>
+  readonly screens: Pick<Sensing, 'looksLikeBareShell' | 'isCliPromptPending' | 'getLeftRunning'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
 /**
  * The terminals whose agents would be cut off in the middle of their work. One that asks waits to go on with it, and one
- * that rests between two tasks gets the next.
+ * that rests between two tasks gets the next, or waits for a build that it has left running.
  */
 export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly { sessionId: string; label: string }[] {
   return terminals
@@ -25,6 +25,7 @@ export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly 
         kind === 'cli' &&
         (cliState === 'busy' ||
           screens.isCliPromptPending(sessionId) ||
+          screens.getLeftRunning(sessionId) !== '' ||
           queue.taskQueuePeek(sessionId)?.status === 'running') &&
         (!isAgentGone(terminals, screens, sessionId) || terminals.shellStreamHasSleepingAgent(sessionId)),
     )
