@@ -5,7 +5,7 @@ import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
-import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
+import { type DeploySsh, isFine, ONLY_READS, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
 import type {
   CommandOptions,
@@ -44,9 +44,8 @@ export class DeployMainSession implements MainSession {
   #fresh: SshSession | undefined
   /** Something still runs in these, or may run. They stay open until the run has ended. */
   readonly #left: SshSession[] = []
-  /** The last command typed, and of which step. */
+  /** The last one that was typed. */
   #command = ''
-  #kind: DeployStepKind | undefined
   #isDisposed = false
   /** When a command has ended last. */
   #usedAt = 0
@@ -123,7 +122,7 @@ export class DeployMainSession implements MainSession {
     // a line that is lost later says nothing of a command that has ended before
     const isCut = this.#run.signal.aborted && session?.isIdle === false && this.#state.isOpen
     // half of an update must not go on by itself after a stop; a service may, or there would be none
-    const goesOn = isCut && (this.#kind === 'restart' || !(await this.#endLine(session)))
+    const goesOn = isCut && (session.isService || !(await this.#endLine(session)))
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
@@ -141,9 +140,8 @@ export class DeployMainSession implements MainSession {
   }
 
   #begin(session: SshSession, command: string, kind: DeployStepKind | undefined, role: Role): void {
-    session.isService = kind === 'restart'
+    session.isService = kind === 'restart' && !ONLY_READS.test(command)
     this.#command = command
-    this.#kind = kind
     this.#state.begins(session, command, role)
   }
 

@@ -82,6 +82,11 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   ]) {
     expect({ line, ...(await session.sshExec(line)) }).toMatchObject({ line, ok: true, output: '' })
   }
+  // its prompt is longer than a line of the terminal
+  const far = (kind === 'latin' ? 'a' : '网').repeat(80)
+  await session.sshExec(`mkdir ${far} && cd ${far}`)
+  expect(session.folder).toBe(join(home, far))
+  await session.sshExec('cd ..')
   const likePrompt = '(exit 4); echo "$(printf "root@web:~# "; sleep 1)"'
   expect(await session.sshExec(likePrompt)).toMatchObject({ ok: true, output: 'root@web:~#' })
   await cutDuring()
@@ -412,6 +417,36 @@ test.concurrent.for([
     await session.sshExec(line, { onLine: (text) => text === 'begun' && stage.run.stop() })
     expect(await session.close()).toBe(left === 'nothing' ? undefined : line)
     expect(existsSync(late)).toBe(left !== 'nothing')
+    await stage.allClosed()
+  },
+)
+
+test.concurrent.for(['in a container', 'that shows a log', 'that is over before the next login'] as const)(
+  'a stop knows what becomes of a line %s',
+  async (which, context) => {
+    const { stage, session, home } = await scene('bash', context)
+    const late = join(server.temporary, `${stage.host.user}-late`)
+    if (which === 'in a container') {
+      context.skip(!canSudo, 'needs sudo')
+      server.allowSudo(stage.host)
+      stage.answer = () => ({ action: 'retry', input: stage.host.password! })
+      // outside, no process has such a number
+      const inside = "sh -c 'echo 32000 >/proc/sys/kernel/ns_last_pid; bash; :'"
+      await session.sshExec(`sudo unshare -p -f --mount-proc ${inside}`)
+      context.skip((await session.sshExec('id -u')).output !== '0', 'needs namespaces')
+    } else await session.open()
+    const isOver = which === 'that is over before the next login'
+    if (isOver) appendFileSync(join(home, '.bash_profile'), `until [ -e ${late} ]; do sleep 0.1; done; sleep 1\n`)
+    const line =
+      which === 'that shows a log'
+        ? 'tail -f backups/mysql.dump'
+        : `sh -c 'echo begun; sleep ${isOver ? 0.3 : 60}'; touch ${late}`
+    await session.sshExec(line, {
+      kind: line.startsWith('tail') ? 'restart' : 'custom',
+      onLine: () => stage.run.stop(),
+    })
+    expect(await session.close()).toBe(isOver ? line : undefined)
+    expect(existsSync(late)).toBe(isOver)
     await stage.allClosed()
   },
 )

@@ -263,8 +263,10 @@ export class RemoteShell {
       // a shell may draw its prompt anew while a line is typed, such as when a job in the background has ended
       if (place < turn.readTo || turn.output.start < 0 || place < turn.output.start) continue
       turn.readTo = place + prompt.length
-      // the pseudo-terminal of older Windows breaks lines at its own width
-      this.note = processId ? { serial: Number(kept), processId, folder: folder.replace(/\r?\n/g, '') } : undefined
+      // where a line is full, older Windows begins another, and bash may write the letter there twice
+      this.note = processId
+        ? { serial: Number(kept), processId, folder: folder.replace(/(.)\r(?=\1)|[\r\n]/g, '') }
+        : undefined
       this.#mostBytes = busybox ? MOST_BYTES_IN_BUSYBOX : MOST_BYTES
       // a shell that was only left the look of the prompt has no serial
       const level = serial ? Number(serial) : Number.POSITIVE_INFINITY

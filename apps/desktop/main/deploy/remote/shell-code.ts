@@ -175,8 +175,9 @@ export const isMachine = (boot: string) => ` [ "$(cat /proc/sys/kernel/random/bo
 /** When a process began. Its number may be another's by now. */
 const startOf = (processId: string) => `cut -d ' ' -f 22 /proc/${processId}/stat`
 
+/** In a container, neither the process nor what was kept of it may be there. */
 const isStill = ({ processId, store }: Keeper) =>
-  `[ "$(${startOf(processId)})" = "$(cat ${store}/${processId}.start)" ]`
+  `[ "$(${startOf(processId)})" = "$(cat ${store}/${processId}.start || echo -)" ]`
 
 const field = ({ processId }: Keeper, number: number) => `$(cut -d ' ' -f ${number} /proc/${processId}/stat)`
 
@@ -217,11 +218,13 @@ export const endForeground = (shells: readonly Keeper[]) =>
       ${shells.map((shell) => `${isStill(shell)} || exit`).join('\n')}
       kill -STOP ${shells.map(({ processId }) => processId).join(' ')} || exit
       pl_group=${field(shells.at(-1)!, 8)}; pl_end=1
+      pl_runs() { grep -qsE "\\) [^ZT] [0-9]+ $pl_group " /proc/[0-9]*/stat; }
+      # the line has run to its end, or is lost
+      pl_runs || pl_group=0
       echo ${STANDS_STILL}
       for pl_time in 1 2 3 4 5 6 7; do
-        # a lost line has nothing in front
         [ "$pl_group" -gt 1 ] || break
-        grep -qsE "\\) [^ZT] [0-9]+ $pl_group " /proc/[0-9]*/stat || { pl_end=0; break; }
+        pl_runs || { pl_end=0; break; }
         [ "$pl_time" != 2 ] || kill -TERM "-$pl_group"
         sleep 1
       done

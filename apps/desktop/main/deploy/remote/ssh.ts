@@ -55,7 +55,7 @@ interface Stoppable {
 }
 
 /** These show what comes, for ever, and change nothing. */
-const ONLY_READS =
+export const ONLY_READS =
   /^\s*(?:cd\s[^;&|]*&&\s*)?(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
 
 /** A login on a server. It ends when its run is stopped. */
