@@ -266,19 +266,22 @@ test.concurrent.for([
   ['command', (event: DeployProgressEvent) => isLine(event, '$ sleep')],
   ['upload', (event: DeployProgressEvent) => isStep(event, 'st_upload')],
   ['service', (event: DeployProgressEvent) => isLine(event, '$ sh start.sh')],
-] as const)('a stop during the %s ends the run and leaves no login', async ([, isReached], context) => {
+] as const)('a stop during the %s ends the run and leaves no login', async ([what, isReached], context) => {
   const { onServer, project, publish } = await scene(context, (event, _stage, run) => {
     if (isReached(event)) setTimeout(() => run.stop(), 100)
   })
   write(project, { 'index.html': 'new' })
   write(onServer('app'), { 'start.sh': 'sleep 60' })
   const steps = [
-    { ...card('custom', {}), params: undefined, commands: ['sleep 0.3'] },
+    // a short one would be over before the stop gets there, and named
+    { ...card('custom', {}), params: undefined, commands: [`sleep ${what === 'command' ? 60 : 0.3}`] },
     card('upload', { dest: '~/app' }),
     card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
   ]
   const result = await publish({ localArtifactDir: project, localBuildCmd: 'sleep 0.3; touch index.html', steps })
-  expect(result).toEqual({ ok: false, error: '用户手动停止' })
+  // a start that has been typed by then goes on, and is named
+  const end = what === 'service' ? /^用户手动停止(?:。.*：sh start\.sh)?$/ : /^用户手动停止$/
+  expect(result).toEqual({ ok: false, error: expect.stringMatching(end) })
 })
 
 test.concurrent('a stop while the old files move still says how to get them back', async (context) => {
