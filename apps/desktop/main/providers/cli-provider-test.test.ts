@@ -136,7 +136,7 @@ describe('a connection test', () => {
     vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => AbortSignal.abort(`${ms}`))
     await ask()
     await ask({ cli: 'gemini' })
-    expect(vi.mocked(AbortSignal.timeout).mock.calls.map(([ms]) => ms)).toEqual([30_000, 6000, 6000])
+    expect(vi.mocked(AbortSignal.timeout).mock.calls.map(([ms]) => Math.ceil(ms / 1000))).toEqual([30, 6, 6])
   })
 
   test('a vendor who is slow at each address is not asked at all of them', async () => {

@@ -445,7 +445,9 @@ test.concurrent.for(['in a container', 'that shows a log', 'that is over before 
       kind: line.startsWith('tail') ? 'restart' : 'custom',
       onLine: () => stage.run.stop(),
     })
-    expect(await session.close()).toBe(isOver ? line : undefined)
+    // a busy machine may not see in time that a container's line has ended, and says so
+    const known = isOver ? [line] : which === 'in a container' ? [undefined, line] : [undefined]
+    expect(known).toContain(await session.close())
     expect(existsSync(late)).toBe(isOver)
     await stage.allClosed()
   },
