@@ -132,6 +132,9 @@ export class DeployMainSession implements MainSession {
 
   /** False: what was typed may go on, or have run to its end. */
   async #endLine(session: SshSession): Promise<boolean> {
+    // a slow login would let it run on meanwhile
+    const isEnded = !session.mayGoOn && (await session.interrupt())
+    if (isEnded || session.isIdle) return isEnded
     const end = this.#state.endForeground
     const onLine = (line: string) => line === STANDS_STILL && session.press('\x03', false)
     if (end && (await this.#ssh.tidyUp(this.#run, this.#server, end, { limitMs: END_MS, onLine }))) return true

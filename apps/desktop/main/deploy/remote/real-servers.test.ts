@@ -453,6 +453,18 @@ test.concurrent.for(['in a container', 'that shows a log', 'that is over before 
   },
 )
 
+test.concurrent('a stop ends one command at once, also where nobody can log in a second time', async (context) => {
+  const { stage, session, home } = await scene('bash', context)
+  await session.open()
+  appendFileSync(join(home, '.bash_profile'), 'sleep 60\n')
+  writeFileSync(join(home, 'site/build.sh'), 'trap "exit 3" INT TERM; echo begun; sleep 60 & wait')
+  await session.sshExec('cd site && sh build.sh 2>&1', { onLine: () => stage.run.stop() })
+  const stoppedAt = performance.now()
+  expect(await session.close()).toBe(undefined)
+  expect(performance.now() - stoppedAt).toBeLessThan(20_000)
+  await stage.allClosed()
+})
+
 test.concurrent('a shell of another kind is named at once', async (context) => {
   const { stage, session, end } = await scene('fish', context)
   expect(await session.sshExec('touch x')).toMatchObject({ ok: false })

@@ -58,6 +58,9 @@ interface Stoppable {
 export const ONLY_READS =
   /^\s*(?:cd\s[^;&|]*&&\s*)?(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
 
+/** Nothing stands behind the program in front, so that nothing can follow when that takes Ctrl-C for itself. */
+const ONE_PROGRAM = /^\s*(?:cd\s[^;&|]*&&\s*)?(?:[^;&|]|>&)*$/
+
 /** A login on a server. It ends when its run is stopped. */
 export class SshSession {
   readonly #shell: RemoteShell
@@ -140,16 +143,22 @@ export class SshSession {
     if (exitCode > 0 && exitCode < 255) this.exitStatus = exitCode
   }
 
+  /** Behind a program that takes Ctrl-C and ends by itself, the shell goes on with the rest of the line. */
+  get mayGoOn(): boolean {
+    return !ONE_PROGRAM.test(this.#command)
+  }
+
   /**
-   * Again where it is needed: a key is lost on a shell that is just starting the command, and loops go on. True: the first
-   * one has ended the whole line. Behind a program that takes the key and ends by itself, shells go on with the rest.
+   * Again where it is needed: a key is lost on a shell that is just starting the command, and loops go on. True: that has
+   * ended the whole line, and nothing of it began in between.
    */
   async interrupt(): Promise<boolean> {
     let hasObeyed = false
     for (let time = 0; time < MOST_INTERRUPTS && !this.#isIdle && !this.#isGone; time++) {
       this.#shell.press('\x03')
       const end = await this.finish(INTERRUPT_MS)
-      hasObeyed = time === 0 && end.state === 'free' && end.status === ENDED_BY_KEY
+      const status = end.state === 'free' ? end.status : 0
+      hasObeyed = this.mayGoOn ? time === 0 && status === ENDED_BY_KEY : status !== 0
     }
     return hasObeyed
   }
