@@ -1,4 +1,5 @@
 import { shellPath, shq } from '@kelvaron/shared'
+import { inPlainShell } from './remote-shell-text.ts'
 
 /**
  * `scp` gives each folder that it fills the rights of the one on this computer. On the server these may be others: the web
@@ -9,11 +10,15 @@ const LIST = `LC_ALL=C find . -type d ! -path '*[[:cntrl:]]*' -exec stat -c '%a 
 
 /** Makes the folder, and prints the name of a file on the server that holds all rights below it. */
 export const noteRights = (folder: string) =>
-  `mkdir -p ${shellPath(folder)} && cd ${shellPath(folder)} && pl_rights=$(mktemp) && { ${LIST} >"$pl_rights"; echo "$pl_rights"; }`
+  inPlainShell(
+    `mkdir -p ${shellPath(folder)} && cd ${shellPath(folder)} && pl_rights=$(mktemp) && { ${LIST} >"$pl_rights"; echo "$pl_rights"; }`,
+  )
 
 /** Somebody may have put a link into the place of a folder meanwhile, and what that leads to must stay as it is. */
 const IN_PLACE = `(cd "$pl_path" && [ "$(pwd -P)" = "$pl_top\${pl_path#.}" ] && chmod "$pl_mode" .)`
 
 export const bringBackRights = (folder: string, note: string) =>
-  `cd ${shellPath(folder)} && pl_top=$(pwd -P) && ${LIST} | grep -vxFf - ${shq(note)} | ` +
-  `while read -r pl_mode pl_path; do ${IN_PLACE}; done; rm -f ${shq(note)}`
+  inPlainShell(
+    `cd ${shellPath(folder)} && pl_top=$(pwd -P) && ${LIST} | grep -vxFf - ${shq(note)} | ` +
+      `while read -r pl_mode pl_path; do ${IN_PLACE}; done; rm -f ${shq(note)}`,
+  )

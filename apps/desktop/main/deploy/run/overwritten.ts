@@ -2,6 +2,8 @@ import { basename, posix } from 'node:path'
 import { OLD_FILES_LOST, shellPath, shellWord, shq } from '@kelvaron/shared'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
+import { inPlainShell } from '../remote/remote-shell-text.ts'
+import type { OneShotResult } from '../remote/transport.ts'
 import { COPY_ERROR_RE } from './copy-command.ts'
 import { pathsIn } from './restore.ts'
 import type { RunBackups } from './run-backups.ts'
@@ -106,8 +108,9 @@ async function findBare(
     'while [ "$a" ] && [ "$a" != / ] && ! echo "$a" | grep -qxF -e "$h"; do a=$(dirname "$a"); done',
     '[ "$a" != / ] || find "$d/" -mindepth 1 -maxdepth 1 2>/dev/null | grep -vxF -e "$h"',
   ]
-  const ask = () => transport.sshOnce(run, server, look.join('; '))
-  const isTold = ({ output }: { readonly output: string }) => /^(?:folder|file)(?:\n|$)/.test(output)
+  const ask = () => transport.sshOnce(run, server, inPlainShell(look.join('; ')))
+  // half an answer would name no file
+  const isTold = ({ output, error }: OneShotResult) => !error && /^(?:folder|file)(?:\n|$)/.test(output)
   const first = await ask()
   const answer = isTold(first) ? first : await ask()
   endIfStopped({ run })
@@ -140,9 +143,9 @@ async function saveBare(
   const own = `${beside}replaced${isOwn ? '' : `-${stamp}`}-${restores.length}`
   const save = [
     `p=$(cd ~; ${made.folder}mkdir -p ${own} && cd ${own} && pwd) && cd ${shq(folder)}`,
-    `{ cp -a ${names.map((name) => shq(`./${name}`)).join(' ')} "$p/" && echo "$p" || rm -rf "$p"; }`,
+    `{ cp -a ${names.map((name) => shellWord(`./${name}`)).join(' ')} "$p/" && echo "$p" || rm -rf "$p"; }`,
   ]
-  const { ok, output } = await transport.sshOnce(run, server, save.join(' && '), { limitMs: COPY_MS })
+  const { ok, output } = await transport.sshOnce(run, server, inPlainShell(save.join(' && ')), { limitMs: COPY_MS })
   endIfStopped({ run })
   if (!ok || COPY_ERROR_RE.test(output) || !output.startsWith('/')) return ''
   return `cp -af ${shellWord(output.trim())}/. ${shellWord(folder)}/`

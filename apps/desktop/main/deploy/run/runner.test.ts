@@ -373,6 +373,16 @@ test('only a clear yes lets an upload over files that have no copy', async () =>
   expect(filesIn('www')).toEqual({ 'index.html': 'old' })
 })
 
+test('half an answer to what an upload would overwrite is no leave to do so', async () => {
+  write({ 'project/index.html': 'new', 'www/index.html': 'old' })
+  const half = { ok: false, output: `folder\n${root}/www`, error: '命令无响应' }
+  vi.spyOn(transport, 'sshOnce').mockResolvedValueOnce(half).mockResolvedValueOnce(half)
+  answer = () => ({ action: 'abort' })
+  const steps = [card('b', 'upload', [], { uploadPath: join(root, 'www') })]
+  await runner().deployExecute(order({ source: 'local', localArtifactDir: join(root, 'project'), steps }))
+  expect([questions(), filesIn('www')]).toEqual([['查不到要覆盖的文件是否都已备份'], { 'index.html': 'old' }])
+})
+
 test.each([
   ['cp -a', [], 'new'],
   ['tar cf www.tar', ['要覆盖的文件没有备份'], 'of others'],

@@ -49,6 +49,9 @@ async function scene(context: TestContext) {
   }
 }
 
+/** Many people have one. */
+const LISTING_CD = 'cd() { builtin cd "$@" && ls; }\n'
+
 const filesIn = (folder: string, begin: string) => readdirSync(folder).filter((name) => name.startsWith(begin))
 
 const textsIn = (folder: string) => [...snapshot(folder)].toSorted()
@@ -76,7 +79,7 @@ test.concurrent('files of another user stop the backup, and what had been moved 
 
 test.concurrent('what a service has written since comes along when one goes back and forward again', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
-  appendFileSync(onServer('.bashrc'), 'cd() { builtin cd "$@" && ls; }\n')
+  appendFileSync(onServer('.bashrc'), LISTING_CD)
   write(project, { 'index.html': 'new', 'data.db': 'empty' })
   const target = siteWithBackup(project, 'shop')
   const published = await publish(target)
@@ -136,6 +139,7 @@ test.concurrent.for([
   ['one where a link leads there', 'site', 'link', undefined],
 ] as const)('the backup of another folder is %s', async ([, saved, dest, warnings], context) => {
   const { onServer, project, publish } = await scene(context)
+  appendFileSync(onServer('.bashrc'), LISTING_CD)
   symlinkSync('site', onServer('link'))
   write(project, { 'index.html': 'new' })
   const [backup] = siteWithBackup(project, saved).steps
@@ -147,7 +151,7 @@ test.concurrent.for(['copy', 'move'] as const)(
   'folders keep their rights, and links lead where they led, however often one goes back and forward: %s',
   async (mode, context) => {
     const { stage, account, onServer, project, publish, goBack } = await scene(context)
-    appendFileSync(onServer('.bashrc'), 'umask 027\n')
+    appendFileSync(onServer('.bashrc'), `umask 027\n${LISTING_CD}`)
     const shared = { 'uploads/a.jpg': 'shared', 'uploads/deep/b.jpg': 'shared' }
     write(onServer('shared'), shared)
     write(onServer('site'), { 'cache/page': 'old', 'uploads/a.jpg': 'old', 'uploads/deep/b.jpg': 'old', about: 'old' })
