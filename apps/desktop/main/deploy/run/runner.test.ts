@@ -434,6 +434,8 @@ test('only old backups of the target itself go, and each of its cards keeps as m
   const own = ['shop-20260101-0000', 'shop-20260102-0000', 'data-20260101-0000', 'shop-notes', '-rf 2']
   const others = ['shop-20260101-0001', 'blog-20260101-0000']
   write(Object.fromEntries([...own, ...others].map((name) => [`bak/${name}/x`, name])))
+  write({ bashrc: 'cd() { builtin cd "$@" && ls; }' })
+  vi.stubEnv('BASH_ENV', join(root, 'bashrc'))
   utimesSync(join(root, 'bak', own[0]!), 1, 1)
   const steps = [card('a', 'backup', [`mkdir -p ${root}/bak/shop-20260103-0000 ${root}/bak/data-20260103-0000`])]
   const copies = own.map((name) => `cp -a '${root}/bak/${name}/.' live/`)

@@ -9,6 +9,7 @@ import {
   shellWord,
   shq,
 } from '@kelvaron/shared'
+import { inPlainShell } from '../remote/remote-shell-text.ts'
 import { CMD_ERR_RE, clamp, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { copyIn, safeRestore } from './restore.ts'
@@ -132,10 +133,8 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession, own
   const purge = async (list: string, kept: number, none: string, title: string) => {
     endIfStopped(tools)
     const listOwn = `${list} | grep -Fxf ${listOf(target)} 2>/dev/null`
-    const listed = await session.sshExec(`cd ${shellPath(root)} 2>/dev/null && ${listOwn}`, {
-      onLine: say,
-      limitMs: LIST_MS,
-    })
+    const look = inPlainShell(`cd ${shellPath(root)} 2>/dev/null && ${listOwn}`)
+    const listed = await session.sshExec(look, { onLine: say, limitMs: LIST_MS })
     endIfStopped(tools)
     const lines = listed.ok ? listed.output.split(/\r?\n/).map((line) => line.trim()) : []
     const victims = [...Map.groupBy(lines, seriesOf)].flatMap(([series, names]) => (series ? names.slice(kept) : []))
