@@ -89,6 +89,9 @@ interface Bare {
 const REAL =
   'r() { for p; do if [ -d "$p" ]; then (cd "$p" && pwd -P); else echo "$(cd "$(dirname "$p")" && pwd -P)/$(basename "$p")"; fi; done; };'
 
+/** So many fit into one line, also where a simple shell takes no longer one than 1000 bytes. */
+const PLACES_AT_ONCE = 2
+
 /** A copy counts for what it holds: not for the folder from which single files were taken, nor for what a link leads to. */
 async function findBare(
   { run, server, transport }: RunTools,
@@ -101,25 +104,28 @@ async function findBare(
     ({ folder, copy, live, isSingle }) => `(cd ~; ${folder}${isSingle ? `[ -L ${copy} ] || ` : ''}r ${live})`,
   )
   const place = shellPath(remotePath)
-  const look = [
-    `${REAL} h=$( ${places.join('; ') || ':'})`,
-    `if [ -d ${place} ]; then echo folder; d=${place}; else echo file; d=$(dirname ${place}); fi`,
-    'd=$(cd "$d" 2>/dev/null && pwd -P); echo "$d"; a=$d',
-    'while [ "$a" ] && [ "$a" != / ] && ! echo "$a" | grep -qxF -e "$h"; do a=$(dirname "$a"); done',
-    '[ "$a" != / ] || find "$d/" -mindepth 1 -maxdepth 1 2>/dev/null | grep -vxF -e "$h"',
-  ]
-  const ask = () => transport.sshOnce(run, server, inPlainShell(look.join('; ')))
   // half an answer would name no file
   const isTold = ({ output, error }: OneShotResult) => !error && /^(?:folder|file)(?:\n|$)/.test(output)
-  const first = await ask()
-  const answer = isTold(first) ? first : await ask()
-  endIfStopped({ run })
-  const [type, folder = '', ...there] = answer.output.split('\n').map((line) => line.trim())
-  const intoFolder = kind === 'dir' ? uploadedNames(path) : [basename(path)]
-  const names = type === 'file' ? [posix.basename(remotePath)] : intoFolder
-  // without an answer nothing is known to be saved
-  if (!isTold(answer)) return { folder: '', names, error: answer.error }
-  return { folder, names: names.filter((name) => there.includes(posix.join(folder, name))) }
+  let names = kind === 'dir' ? uploadedNames(path) : [basename(path)]
+  for (let at = 0; ; at += PLACES_AT_ONCE) {
+    const look = [
+      `${REAL} h=$( ${places.slice(at, at + PLACES_AT_ONCE).join('; ') || ':'})`,
+      `if [ -d ${place} ]; then echo folder; d=${place}; else echo file; d=$(dirname ${place}); fi`,
+      'd=$(cd "$d" 2>/dev/null && pwd -P); echo "$d"; a=$d',
+      'while [ "$a" ] && [ "$a" != / ] && ! echo "$a" | grep -qxF -e "$h"; do a=$(dirname "$a"); done',
+      '[ "$a" != / ] || find "$d/" -mindepth 1 -maxdepth 1 2>/dev/null | grep -vxF -e "$h"',
+    ]
+    const ask = () => transport.sshOnce(run, server, inPlainShell(look.join('; ')))
+    const first = await ask()
+    const answer = isTold(first) ? first : await ask()
+    endIfStopped({ run })
+    // without an answer nothing is known to be saved
+    if (!isTold(answer)) return { folder: '', names, error: answer.error }
+    const [type, folder = '', ...there] = answer.output.split('\n').map((line) => line.trim())
+    if (type === 'file') names = [posix.basename(remotePath)]
+    names = names.filter((name) => there.includes(posix.join(folder, name)))
+    if (names.length === 0 || at + PLACES_AT_ONCE >= places.length) return { folder, names }
+  }
 }
 
 /**

@@ -28,6 +28,7 @@ import {
 } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeployLlm, type StepVerdict } from '../advice/llm.ts'
+import { untypeable } from '../remote/remote-shell.ts'
 import { CMD_ERR_RE } from '../remote/text.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
 import { DeployRunner } from './runner.ts'
@@ -381,6 +382,18 @@ test('half an answer to what an upload would overwrite is no leave to do so', as
   const steps = [card('b', 'upload', [], { uploadPath: join(root, 'www') })]
   await runner().deployExecute(order({ source: 'local', localArtifactDir: join(root, 'project'), steps }))
   expect([questions(), filesIn('www')]).toEqual([['查不到要覆盖的文件是否都已备份'], { 'index.html': 'old' }])
+})
+
+test('many single files count as saved also where a shell takes no long line', async () => {
+  const names = Array.from({ length: 9 }, (_, at) => `config-${at}.json`)
+  write(Object.fromEntries(names.flatMap((name) => ['project', 'www'].map((folder) => [`${folder}/${name}`, folder]))))
+  const asked = vi.spyOn(transport, 'sshOnce')
+  const saves = names.map((name) => `cp ${root}/www/${name} ${root}/${name}`)
+  const steps = [card('a', 'backup', saves), card('b', 'upload', [], { uploadPath: join(root, 'www') })]
+  const target = { source: 'local', localArtifactDir: join(root, 'project'), artifactPath: '.', steps }
+  const { ok, warnings, backup } = await runner().deployExecute(order(target))
+  expect([ok, warnings, questions(), backup?.restores.length]).toEqual([true, undefined, [], names.length])
+  for (const [, , command] of asked.mock.calls) expect(untypeable(command, 1000)).toBe(undefined)
 })
 
 test.each([
