@@ -133,9 +133,10 @@ export class DeployMainSession implements MainSession {
   /** False: what was typed may go on, or have run to its end. */
   async #endLine(session: SshSession): Promise<boolean> {
     // a slow login would let it run on meanwhile
-    const isEnded = !session.mayGoOn && (await session.interrupt())
+    const isInterrupted = !session.mayGoOn && !session.isGone
+    const isEnded = isInterrupted && (await session.interrupt())
     if (isEnded || session.isIdle) return isEnded
-    const end = this.#state.endForeground
+    const end = this.#state.endForeground(isInterrupted)
     const onLine = (line: string) => line === STANDS_STILL && session.press('\x03', false)
     if (end && (await this.#ssh.tidyUp(this.#run, this.#server, end, { limitMs: END_MS, onLine }))) return true
     // its shell is another user's, or in a container: Ctrl-C gets there, but may only end what is in front

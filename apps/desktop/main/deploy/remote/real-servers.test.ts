@@ -457,11 +457,24 @@ test.concurrent('a stop ends one command at once, also where nobody can log in a
   const { stage, session, home } = await scene('bash', context)
   await session.open()
   appendFileSync(join(home, '.bash_profile'), 'sleep 60\n')
-  writeFileSync(join(home, 'site/build.sh'), 'trap "exit 3" INT TERM; echo begun; sleep 60 & wait')
-  await session.sshExec('cd site && sh build.sh 2>&1', { onLine: () => stage.run.stop() })
+  const build = '#!/bin/sh\ntrap "touch ended; exit 3" INT TERM; echo begun; sleep 60 & wait'
+  writeFileSync(join(home, 'site/build'), build, { mode: 0o755 })
+  await session.sshExec('cd site && ./build 2>&1', { onLine: () => stage.run.stop() })
   const stoppedAt = performance.now()
-  expect(await session.close()).toBe(undefined)
+  const close = session.close()
+  await waitFor(() => existsSync(join(home, 'site/ended')), 'the end of the command')
   expect(performance.now() - stoppedAt).toBeLessThan(20_000)
+  expect(await close).toBe(undefined)
+  await stage.allClosed()
+})
+
+test.concurrent('a stopped script does not go on behind a program that takes the key and ends by itself', async (context) => {
+  const { stage, session, home } = await scene('bash', context)
+  const program = `sh -c 'trap "exit 0" INT TERM; echo begun; sleep 60 & wait'`
+  writeFileSync(join(home, 'deploy.sh'), `${program}\nrm -rf site`)
+  await session.sshExec('bash deploy.sh', { onLine: () => stage.run.stop() })
+  expect(await session.close()).toBe(undefined)
+  expect(existsSync(join(home, 'site/index.html'))).toBe(true)
   await stage.allClosed()
 })
 

@@ -210,9 +210,9 @@ export const STANDS_STILL = 'pl_still'
  * Ends what runs in front in the terminal of another login. Its shells stand still meanwhile, the outermost first, or they
  * would go on with the rest of the line. Nobody but root may end what `sudo` has started, except with Ctrl-C from its own
  * terminal: there is time for that at `STANDS_STILL`. Does nothing where a shell is another user's or in a container, and
- * fails where something still runs after some seconds.
+ * fails where something still runs after some seconds, or nothing did any more: unless `isInterrupted`, and that is why.
  */
-export const endForeground = (shells: readonly Keeper[]) =>
+export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean) =>
   inOneLine(`
     (
       ${shells.map((shell) => `${isStill(shell)} || exit`).join('\n')}
@@ -220,12 +220,13 @@ export const endForeground = (shells: readonly Keeper[]) =>
       pl_group=${field(shells.at(-1)!, 8)}; pl_end=1
       pl_runs() { grep -qsE "\\) [^ZT] [0-9]+ $pl_group " /proc/[0-9]*/stat; }
       # the line has run to its end, or is lost
-      pl_runs || pl_group=0
+      pl_runs || { [ "$pl_group" -lt 2 ] || pl_end=${isInterrupted ? 0 : 1}; pl_group=0; }
+      # a script would go on behind a program that takes Ctrl-C for itself
+      [ "$pl_group" -lt 2 ] || kill -TERM "-$pl_group"
       echo ${STANDS_STILL}
       for pl_time in 1 2 3 4 5 6 7; do
         [ "$pl_group" -gt 1 ] || break
         pl_runs || { pl_end=0; break; }
-        [ "$pl_time" != 2 ] || kill -TERM "-$pl_group"
         sleep 1
       done
       kill -KILL ${shells

@@ -114,8 +114,8 @@ export class ShellState {
   }
 
   /** For another login: ends what runs in this one, with the rest of its line. It fails where that does. */
-  get endForeground(): string | undefined {
-    return this.#levels.length > 0 ? endForeground(this.#levels) : undefined
+  endForeground(isInterrupted: boolean): string | undefined {
+    return this.#levels.length > 0 ? endForeground(this.#levels, isInterrupted) : undefined
   }
 
   #forget(levels: readonly Level[]): string {

@@ -58,8 +58,11 @@ interface Stoppable {
 export const ONLY_READS =
   /^\s*(?:cd\s[^;&|]*&&\s*)?(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
 
-/** Nothing stands behind the program in front, so that nothing can follow when that takes Ctrl-C for itself. */
-const ONE_PROGRAM = /^\s*(?:cd\s[^;&|]*&&\s*)?(?:[^;&|]|>&)*$/
+/**
+ * Nothing stands behind the program in front, so that nothing can follow when that takes Ctrl-C for itself. In a script
+ * something does.
+ */
+const ONE_PROGRAM = /^(?!.*\b(?:ba|da|k|z)?sh\b)\s*(?:cd\s[^;&|]*&&\s*)?(?:[^;&|]|>&)*$/
 
 /** A login on a server. It ends when its run is stopped. */
 export class SshSession {
