@@ -127,8 +127,8 @@ export function promptRequest(name: string, serial: number): string {
     'pl_ps=$PS1',
     `[ "\${ZSH_VERSION-}" ] && eval '${zsh}'`,
     `[ "\${BASH_VERSION-}" ] && { ${history}; case \${PROMPT_COMMAND-} in ${bash}; }`,
-    // where root's \`cp\` asks about each file, no copy would ever end
-    'unalias cp mv rm 2>/dev/null',
+    // where root's `cp` asks about each file, no copy would ever end, and no name with colours is found again
+    'unalias cp mv rm ls grep cat 2>/dev/null',
     // the status that the prompt shows next must not be that of this line
     ':',
   ].join('; ')

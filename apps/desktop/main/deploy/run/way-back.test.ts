@@ -49,8 +49,10 @@ async function scene(context: TestContext) {
   }
 }
 
-/** Many people have one. */
-const LISTING_CD = 'cd() { builtin cd "$@" && ls; }\n'
+/** As many people have them. */
+const OWN_WAYS = `cd() { builtin cd "$@" && ls; }
+alias ls='ls -la' grep='grep --color=always' cat='cat -n'
+`
 
 const filesIn = (folder: string, begin: string) => readdirSync(folder).filter((name) => name.startsWith(begin))
 
@@ -79,7 +81,7 @@ test.concurrent('files of another user stop the backup, and what had been moved 
 
 test.concurrent('what a service has written since comes along when one goes back and forward again', async (context) => {
   const { stage, onServer, project, publish, goBack, lost } = await scene(context)
-  appendFileSync(onServer('.bashrc'), LISTING_CD)
+  appendFileSync(onServer('.bashrc'), OWN_WAYS)
   write(project, { 'index.html': 'new', 'data.db': 'empty' })
   const target = siteWithBackup(project, 'shop')
   const published = await publish(target)
@@ -139,7 +141,7 @@ test.concurrent.for([
   ['one where a link leads there', 'site', 'link', undefined],
 ] as const)('the backup of another folder is %s', async ([, saved, dest, warnings], context) => {
   const { onServer, project, publish } = await scene(context)
-  appendFileSync(onServer('.bashrc'), LISTING_CD)
+  appendFileSync(onServer('.bashrc'), OWN_WAYS)
   symlinkSync('site', onServer('link'))
   write(project, { 'index.html': 'new' })
   const [backup] = siteWithBackup(project, saved).steps
@@ -151,7 +153,7 @@ test.concurrent.for(['copy', 'move'] as const)(
   'folders keep their rights, and links lead where they led, however often one goes back and forward: %s',
   async (mode, context) => {
     const { stage, account, onServer, project, publish, goBack } = await scene(context)
-    appendFileSync(onServer('.bashrc'), `umask 027\n${LISTING_CD}`)
+    appendFileSync(onServer('.bashrc'), `umask 027\n${OWN_WAYS}`)
     const shared = { 'uploads/a.jpg': 'shared', 'uploads/deep/b.jpg': 'shared' }
     write(onServer('shared'), shared)
     write(onServer('site'), { 'cache/page': 'old', 'uploads/a.jpg': 'old', 'uploads/deep/b.jpg': 'old', about: 'old' })
@@ -429,6 +431,7 @@ test.concurrent('a clean-up after failed runs leaves the copy of the last whole 
 
 test.concurrent('copies from while the clock was ahead are no newer than that of this run', async (context) => {
   const { onServer, project, publish, goBack } = await scene(context)
+  appendFileSync(onServer('.bashrc'), OWN_WAYS)
   const tomorrow = Date.now() / 1000 + 86_400
   utimesSync(onServer('backups/shop-20260101-0900'), tomorrow, tomorrow)
   write(project, { 'index.html': 'new' })
