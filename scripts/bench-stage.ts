@@ -44,6 +44,7 @@ export class Stage {
       providers: {
         withOwnProvider: () => ({ ok: false }),
         resolveLiveProviderId: () => null,
+        mayGetAddress: () => false,
       },
       tapes: new TermTape(join(folder, 'term-tapes'), {}),
       sshClients: { openSsh: () => undefined, plink: () => undefined },

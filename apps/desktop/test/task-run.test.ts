@@ -44,6 +44,7 @@ beforeEach(() => {
     providers: {
       withOwnProvider: () => ({ ok: false }),
       resolveLiveProviderId: () => null,
+      mayGetAddress: () => false,
     },
     tapes: new TermTape(join(folder, 'tapes'), {}),
     sshClients: { openSsh: () => undefined, plink: () => undefined },

@@ -57,6 +57,14 @@ export interface AgentProviders {
    * provider with the one that is on.
    */
   readonly shellVariables?: readonly string[]
+  /** Two of them, and the address to which the agent sends the first one where nothing names another. */
+  readonly shellKey?: ShellKey
+}
+
+export interface ShellKey {
+  readonly key: string
+  readonly address: string
+  readonly usualAddress: string
 }
 
 interface OwnSettings {

@@ -23,6 +23,7 @@ export interface Providers extends ProviderServices {
   // what a terminal needs to give its agent a provider of its own
   withOwnProvider(command: string, providerId: string | null, folder: string): OwnProviderCommand
   resolveLiveProviderId(cli: CliKind): string | null
+  mayGetAddress(cli: CliKind): boolean
 
   readonly handlers: ReturnType<typeof providerHandlers>
   readonly phoneHandlers: ReturnType<typeof phoneProviderHandlers>
@@ -61,6 +62,8 @@ export async function openProviders(options: {
     withOwnProvider: (command, id, folder) =>
       id === null ? withProviderOfNow(providerSwitch, command, folder) : withOwnProvider(store, command, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
+    mayGetAddress: (cli) =>
+      !localConfigs.detectLiveConfig(cli) && store.providerList().some((entry) => entry.cli === cli),
     handlers: providerHandlers(services),
     phoneHandlers: phoneProviderHandlers(services),
     toolHandlers: providerToolHandlers({ store, localConfigs, requests, ccSwitch, dialogs: host.dialogs }),

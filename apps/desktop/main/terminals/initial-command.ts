@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import type { ShellKey } from '../agents/agent.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { continuedWith, toBareCommand } from './agent-command.ts'
@@ -28,6 +29,7 @@ interface InitialCommandServices {
   readonly fallbacks: ResumeFallbacks
   /** Exported by the shell's own start files, most likely, so they can only go once it runs. */
   readonly unwantedVariables: readonly string[]
+  readonly keptKey: ShellKey | undefined
 }
 
 /** Types the command that a terminal was opened for into its fresh shell. */
@@ -37,7 +39,7 @@ export async function typeInitialCommand(
   env: Record<string, string>,
   services: InitialCommandServices,
 ): Promise<void> {
-  const { isAtShell, typedText, unwantedVariables } = services
+  const { isAtShell, typedText, unwantedVariables, keptKey } = services
   const prompt = untilPrompt(session)
   const { cmd, armFallback } =
     session.kind === 'cli' ? await planAgentStart(session, command, env, services) : { cmd: command }
@@ -48,7 +50,7 @@ export async function typeInitialCommand(
     log.info(`${session.id} 用户已在终端里输入，不再自动启动命令`)
     return
   }
-  const typed = without(unwantedVariables) + cmd
+  const typed = without(unwantedVariables) + keeping(keptKey) + cmd
   noteWrittenKeys(session, `${typed}\r`, 'start command')
   session.writer.writeNow(`${typed}\r`)
   armFallback?.()
@@ -73,6 +75,15 @@ function without(variables: readonly string[]): string {
   return process.platform === 'win32'
     ? `Remove-Item ${variables.map((name) => `Env:${name}`).join(',')} -ErrorAction Ignore; `
     : `unset ${variables.join(' ')}; `
+}
+
+/** Where the shell exports the key alone, its address is named as well. */
+export function keeping(kept: ShellKey | undefined, platform = process.platform): string {
+  if (!kept) return ''
+  const { key, address, usualAddress } = kept
+  return platform === 'win32'
+    ? `if ($Env:${key} -and !$Env:${address}) { $Env:${address} = '${usualAddress}' }; `
+    : `[ -z "$${key}" ] || [ "$${address}" ] || export ${address}=${usualAddress}; `
 }
 
 interface AgentStart {

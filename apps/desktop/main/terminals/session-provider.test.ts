@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addProvider, openTestHome, type TestHome } from '../providers/home.test-support.ts'
 import type { Providers } from '../providers/open-providers.ts'
 import { continuedWith } from './agent-command.ts'
+import { keeping } from './initial-command.ts'
 import { applyProvider } from './session-provider.ts'
 
 let home: TestHome
@@ -60,9 +62,25 @@ test('a conversation of Codex goes on with a model that the provider of now has,
 })
 
 test('what the shell exports doesn’t mix with the provider that is on', async () => {
+  expect(start('gemini').keptKey).toBeUndefined()
   const id = addProvider(providers, 'gemini')
-  expect(start('gemini').unwantedVariables).toEqual([])
+  const { unwantedVariables, keptKey } = start('gemini')
+  expect(unwantedVariables).toEqual([])
+  // an agent that reads its files only after a switch would send the shell's key to the provider
+  const addressWith = (exported: Record<string, string>) => {
+    const command = `${keeping(keptKey, 'linux')}printenv GOOGLE_GEMINI_BASE_URL || true`
+    return execFileSync('sh', ['-c', command], {
+      env: { PATH: process.env.PATH, ...exported },
+      encoding: 'utf8',
+    }).trim()
+  }
+  const official = 'https://generativelanguage.googleapis.com'
+  expect(addressWith({ GEMINI_API_KEY: 'sk-own' })).toBe(official)
+  expect(addressWith({ GEMINI_API_KEY: 'sk-own', GOOGLE_GEMINI_BASE_URL: 'https://own.test' })).toBe('https://own.test')
+  // its key comes from the files as well
+  expect(addressWith({})).toBe('')
   await providers.providerSwitch.applyProvider(id)
-  expect(start('gemini').unwantedVariables).toContain('GEMINI_API_KEY')
+  expect(start('gemini')).toMatchObject({ unwantedVariables: expect.arrayContaining(['GEMINI_API_KEY']) })
+  expect(start('gemini').keptKey).toBeUndefined()
   expect(start('codex').unwantedVariables).toEqual([])
 })

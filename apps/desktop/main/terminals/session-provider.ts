@@ -1,4 +1,5 @@
 import { type CliKind, cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
+import type { ShellKey } from '../agents/agent.ts'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { SpawnOptions } from './terminals.ts'
 
@@ -12,6 +13,8 @@ export interface SessionProviders {
   ): { readonly ok: true; readonly command: string } | { readonly ok: false; readonly error?: string }
   /** The provider that the agent's own configuration points to. */
   resolveLiveProviderId(cli: CliKind): string | null
+  /** Whether its files name no address now, and a switch could write one there. */
+  mayGetAddress(cli: CliKind): boolean
 }
 
 export interface ProvidedCommand {
@@ -22,6 +25,8 @@ export interface ProvidedCommand {
   readonly effectiveProviderId: string | null
   /** What the agent must not find in its shell. */
   readonly unwantedVariables: readonly string[]
+  /** The shell's own key, which has to stay with its address: the agent may read its files only after a switch. */
+  readonly keptKey?: ShellKey | undefined
 }
 
 /** Some agents can use a provider of their own in each terminal; the others use what is configured. */
@@ -37,10 +42,10 @@ export function applyProvider(
   const hasOwn = hasOwnProvider(command)
   const providerId = (hasOwn && options.providerId) || null
   const effectiveProviderId = providerId ?? liveProvider(providers, cli)
-  if (effectiveProviderId === null) return plain
+  const { shellVariables: unwantedVariables = [], shellKey } = AGENT_OF[cli].providers
+  if (effectiveProviderId === null) return { ...plain, keptKey: providers.mayGetAddress(cli) ? shellKey : undefined }
   const own = providers.withOwnProvider(command, providerId, settingsFolder)
   if (!own.ok && providerId) throw new Error(own.error || '终端模型配置生成失败')
-  const { shellVariables: unwantedVariables = [] } = AGENT_OF[cli].providers
   // nobody has chosen this provider for this terminal, so its agent may as well follow what is switched on
   if (!own.ok) return { ...plain, unwantedVariables }
   return { ...plain, command: own.command, unwantedVariables, ...(hasOwn && { providerId, effectiveProviderId }) }

@@ -68,6 +68,7 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
     providers: {
       withOwnProvider: (command) => ({ ok: true, command }),
       resolveLiveProviderId: () => null,
+      mayGetAddress: () => false,
     },
     tapes: new TermTape(join(folder, 'term-tapes'), {}),
     sshClients: { openSsh: () => 'ssh', plink: () => undefined },
@@ -282,6 +283,7 @@ test('agents get their switches, their provider and the way to report back', asy
         ? ({ ok: true, command: command.replace('claude', 'claude --settings /s.json') } as const)
         : ({ ok: false, error: '没有密钥' } as const),
     resolveLiveProviderId: () => 'live',
+    mayGetAddress: () => false,
   }
   const path = `${bin}:${process.env.PATH}`
   const bridge = makeBridge({ providers, environment: { PATH: path, HOME: home, MY_API_KEY: 'secret' } })
@@ -315,7 +317,11 @@ test('an agent starts without what the shell’s own files export, and its follo
     writeFileSync(join(folder, name), '#!/bin/sh\necho "<$GEMINI_API_KEY$OTHER>"\ncat\n', { mode: 0o755 })
   }
   const bridge = makeBridge({
-    providers: { withOwnProvider: (command) => ({ ok: true, command }), resolveLiveProviderId: () => 'live' },
+    providers: {
+      withOwnProvider: (command) => ({ ok: true, command }),
+      resolveLiveProviderId: () => 'live',
+      mayGetAddress: () => false,
+    },
     environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home },
   })
   const start = (initialCommand: string, kind: TerminalKind = 'cli') =>

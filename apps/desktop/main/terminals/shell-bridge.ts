@@ -148,14 +148,14 @@ export class ShellBridge implements Terminals {
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
     const { tapes, providers, dataFolder, home, screens } = this.#options
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
-    const { command, providerId, effectiveProviderId, unwantedVariables } = provided
+    const { command, providerId, effectiveProviderId, unwantedVariables, keptKey } = provided
     if (options.replaces) this.shellStreamKill(options.replaces)
     const { session, env } = startSession({ owner, cwd, options, provided, surroundings: this.#options })
     const { id, kind, cwd: folder, pty } = session
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
       void typeInitialCommand(session, command, env, {
-        ...{ home, isAtShell, unwantedVariables },
+        ...{ home, isAtShell, unwantedVariables, keptKey },
         typedText: (sessionId) => this.shellStreamTypedText(sessionId),
         fallbacks: this.#fallbacks,
       })

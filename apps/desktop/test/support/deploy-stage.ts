@@ -63,6 +63,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
       providers: {
         withOwnProvider: () => ({ ok: false, error: '' }),
         resolveLiveProviderId: () => null,
+        mayGetAddress: () => false,
       },
       tapes: new TermTape(join(this.#folder, 'tapes'), {}),
       sshClients: { openSsh: () => 'ssh', plink: () => undefined },

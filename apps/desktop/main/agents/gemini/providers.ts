@@ -16,6 +16,11 @@ export const providers: AgentProviders = {
   status: geminiStatus,
   find: detectGemini,
   shellVariables: ['GEMINI_API_KEY', 'GOOGLE_GEMINI_BASE_URL', 'GEMINI_MODEL', 'GEMINI_CLI_CUSTOM_HEADERS'],
+  shellKey: {
+    key: 'GEMINI_API_KEY',
+    address: 'GOOGLE_GEMINI_BASE_URL',
+    usualAddress: 'https://generativelanguage.googleapis.com',
+  },
 }
 
 function detectGemini(places: Places): Found | undefined {
