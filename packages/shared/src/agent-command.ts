@@ -40,7 +40,7 @@ export function agentRowOf(command: string): KnownAgent | undefined {
 
 /** A variable, an option, a field of JSON or a header. */
 const NAME_OF_KEY =
-  /\b[\w-]*(?:KEY|SECRET|TOKEN|PASSWORD|PASSWD|AUTH)[\w-]*(?:=|\s+=\s+|["']=|["']?:\s*)|--[\w-]*(?:key|secret|token|password)[= ]|\bsshpass -p ?/
+  /\b[\w-]*(?:KEY|SECRET|TOKEN|PASS|AUTH)[\w-]*(?:=|\s+=\s+|["']\s*=\s*|\\?["']?:\s*)|--[\w-]*(?:key|secret|token|password)[= ]|\bsshpass -p ?/
 /** A short number is none: it says how many tokens an agent may use. What is hidden already stays as it is. */
 const KEY =
   /(?!\*{3}|\d{1,7}(?![^\s;&|"']))(?:Bearer |Basic )?((?:"[^"]*"|'[^']*'|[^\s;&|"']+)(?:"[^"\s]*"|'[^'\s]*'|\w+)*)/
@@ -61,7 +61,7 @@ const SHORTEST_KEY = 6
 
 /** For what a terminal prints: its shell repeats the start command, perhaps in several rows. */
 export function keyHider(command: string): (printed: string) => string {
-  const named = [...command.matchAll(KEY_IN_COMMAND)].map(([, , key = '']) => key.replace(/["']/g, ''))
+  const named = [...command.matchAll(KEY_IN_COMMAND)].map(([, , key = '']) => key.replace(/["'\\]/g, ''))
   const keys = [...named, ...(command.match(KEY_BY_ITS_LOOK) ?? [])].filter(({ length }) => length >= SHORTEST_KEY)
   if (keys.length === 0) return (printed) => printed
   const inRows = keys.map((key) => [...key].map((sign) => sign.replace(/\W/, '\\$&')).join('\\s*'))

@@ -1,4 +1,4 @@
-import { cliKeyFromCommand, commandWithoutKeys, missingKeyText, withSwitch } from '@kelvaron/shared'
+import { cliKeyFromCommand, commandWithoutKeys, keyHider, missingKeyText, withSwitch } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 
@@ -49,6 +49,7 @@ test.each([
   ['export API_KEY=sk-2; agent --api-key sk-3 --keyboard de', 'export API_KEY=***; agent --api-key *** --keyboard de'],
   ['$env:API_KEY="sk-1"; claude', '$env:API_KEY=***; claude'],
   [`claude --settings '{"env":{"A_TOKEN":"1"}}'`, `claude --settings '{"env":{"A_TOKEN":***}}'`],
+  [String.raw`claude --settings "{\"A_TOKEN\":\"a-long-key\"}"`, String.raw`claude --settings "{\"A_TOKEN\":***}"`],
   [
     'X_HEADERS="x: sk-12345678" HTTPS_PROXY=http://me:pw@proxy:1 claude',
     'X_HEADERS="x: sk-***" HTTPS_PROXY=http://***@proxy:1 claude',
@@ -60,6 +61,8 @@ test.each([
   ['echo "*** server ***"', 'echo "*** server ***"'],
 ])('%s is told to others as %s', (command, told) => {
   expect(commandWithoutKeys(command)).toBe(told)
+  // its shell repeats it
+  expect(keyHider(command)(command)).not.toContain('a-long-key')
   // reports and plans that come back are compared by it
   expect(commandWithoutKeys(told)).toBe(told)
   expect(missingKeyText(told) !== undefined).toBe(told !== command)
