@@ -19,6 +19,8 @@ test('“back to official” takes nothing of the user’s, however often it is 
       await apply('')
       await apply('')
       expect(home.read(FILE)).toBe(own)
+      await Promise.all([apply(addProvider(providers, 'claude')), apply('')])
+      expect(home.read(FILE)).toBe(own)
     }
   } finally {
     home.remove()

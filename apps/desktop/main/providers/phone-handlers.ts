@@ -18,11 +18,13 @@ export function phoneProviderHandlers({
     }),
     'provider:apply': ({ id, cli }) => {
       if (!id && !cli) return { ok: false, detail: '关闭时必须指定 cli' }
-      // a tap on the phone gives back what we have replaced; what else stands there is the user's, and only a page names it
-      const isOff = !id && CLI_KINDS.some((kind) => kind === cli && store.activeId(kind) === null)
-      if (isOff) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
-      // an agent that it doesn't know, it refuses by name
-      return providerSwitch.applyProvider(id || null, { cli: cli as CliKind })
+      return providerSwitch.inTurn(async (apply) => {
+        // a tap on the phone gives back what we have replaced; what else stands there is the user's, and only a page names it
+        const isOff = !id && CLI_KINDS.some((kind) => kind === cli && store.activeId(kind) === null)
+        if (isOff) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
+        // an agent that it doesn't know, it refuses by name
+        return apply(id || null, { cli: cli as CliKind })
+      })
     },
   }
 }
