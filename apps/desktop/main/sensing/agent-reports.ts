@@ -22,7 +22,7 @@ export const STATE_REPORT_ANSWER =
   '\x1b]7501;?:states=idle,working,done,blocked,error:kinds=permission,question,auth\x1b\\'
 
 /** As long as a program runs that it has started, such as a server, Claude Code calls itself at work, and rests. */
-const ONLY_PROGRAMS_RUN = /^\d+ shells? still running$/
+const ONLY_PROGRAMS_RUN = /^\d+ (?:shell|monitor)s?\b.* still running$/
 
 /** Keeps an agent's last word about itself, from its state reports or its window title. */
 export class AgentReports {
@@ -37,8 +37,6 @@ export class AgentReports {
   hasLeft = false
   /** What the agent said with its last report, such as the command that it asks for. */
   message = ''
-  /** The programs that go on beside an agent at rest, in its own words. */
-  leftRunning = ''
   /** Its last turn ended unfinished: somebody refused what it asked for, or interrupted it. */
   wasStopped = false
   /** Why the agent's last turn has failed, empty where it gives no reason; nothing when it hasn't. */
@@ -95,7 +93,6 @@ export class AgentReports {
     this.hasLeft = state === 'clear' && id === ''
     this.agent = this.hasLeft ? undefined : SPEAKERS.find(([, { reports }]) => reports?.app === field('app'))?.[0]
     this.message = message
-    if (!id) this.leftRunning = isAtRest ? message : ''
     if (!id) this.failure = state === 'error' || isLoggedOut ? this.message : undefined
     this.at = now
     return true
@@ -126,7 +123,6 @@ export class AgentReports {
     this.agent = undefined
     this.hasLeft = false
     this.message = ''
-    this.leftRunning = ''
     this.wasStopped = false
     this.failure = undefined
     this.at = 0

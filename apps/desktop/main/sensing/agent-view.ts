@@ -89,10 +89,9 @@ export class AgentView {
     return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.rules())
   }
 
-  /** As it counts them; empty without any. */
+  /** As its screen counts them; empty without any. */
   get leftRunning(): string {
-    const shown = this.rules().leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))
-    return this.#reports.leftRunning || (shown?.[0] ?? '')
+    return this.rules().leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))?.[0] ?? ''
   }
 
   get isBlank(): boolean {

@@ -415,10 +415,12 @@ describe('an armed task', () => {
       if (armed) watcher.armCliTask('a', TASK, 'claude')
       says('working', 'Doing it')
       await wait(5)
+      // its report counts what this turn has started, its screen what the turns before have as well
       says('working', '1 shell still running')
+      print(`${IDLE} · ${armed ? '2 shells' : '1 shell'}`)
       await wait(15)
       expect(events).toEqual(['busy', 'idle', 'round', ...(armed ? [`done ${TASK}`] : [])])
-      expect(watcher.getLeftRunning('a')).toBe('1 shell still running')
+      expect(watcher.getLeftRunning('a')).toBe(armed ? '· 2 shells' : '· 1 shell')
     }
     // it stays the task's until somebody gives it up
     events = []

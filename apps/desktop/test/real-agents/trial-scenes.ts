@@ -383,18 +383,20 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     equal(keys(), 4)
   },
 
-  /** When a program that it has left running ends, the agent goes on by itself: until then its task isn't done. */
+  /** When a build that it has left running ends, the agent goes on by itself: until then its task isn't done. */
   async background(stage) {
-    if (stage.kind !== 'kimi') return
+    if (stage.kind !== 'kimi' && stage.kind !== 'claude') return
     const terminal = await stage.open()
-    const build = '{"command":"sleep 60; touch built","description":"Build it","run_in_background":true}'
-    const builds = `构建 [call Bash ${build}] [no-marker]`
-    await terminal.add(builds, '下一个')
-    await allow(stage, 'touch built')
-    await waitFor(async () => !(await terminal.tasks())[0]?.endsWith(': needs_review'), 'the answer to be taken')
+    const inBackground = (command: string) =>
+      `[call Bash ${JSON.stringify({ command, description: 'Run it', run_in_background: true })}]`
+    const serves = `开服务 ${inBackground('sleep 600')}`
+    const builds = `构建 ${inBackground('sleep 60; touch built')} [no-marker]`
+    await terminal.add(serves, builds, '下一个')
+    for (const command of stage.kind === 'kimi' ? ['sleep 600', 'touch built'] : []) await allow(stage, command)
+    await terminal.reach(`${serves}: done`, `${builds}: executing`, '下一个: queued')
     await wait(A_WHILE_MS)
-    deepEqual(await terminal.tasks(), [`${builds}: executing`, '下一个: queued'])
-    await terminal.reach(`${builds}: done`, '下一个: done')
+    deepEqual(await terminal.tasks(), [`${serves}: done`, `${builds}: executing`, '下一个: queued'])
+    await terminal.reach(`${serves}: done`, `${builds}: done`, '下一个: done')
     equal(existsSync(join(terminal.folder, 'built')), true)
   },
 

@@ -12,6 +12,8 @@ export const screen: ScreenRules = {
   ],
   placeholders: ['❯ Once fixed, send a message', '❯ Send a message to try again'],
   work: [/^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/, /\besc to inter/, /[↑↓] [\d.]+[kM]? tokens?\b/, /· \d+ shells?\b/],
+  // all of them, where its reports count only those of the last turn
+  leftRunning: /· \d+ (?:shell|monitor|background task)s?\b(?:, \d+ monitors?\b)?/,
   cursor: '❯',
   questions: [
     /^\s*❯\s*\d\.[\s\S]*\benter to select · esc to cancel/m,
