@@ -123,7 +123,8 @@ export class IdleWatch {
 
   /** Without output, work or a task nothing can change, and nobody needs to look. */
   get needsSampling(): boolean {
-    const isMoving = steadyNow() - this.#lastDataAt < STREAMING_MS
+    // what is drawn for a new size may be the first question of an agent that starts
+    const isMoving = steadyNow() - Math.max(this.#lastDataAt, this.#resizedAt) < STREAMING_MS
     return isMoving || this.#isAtWork || this.question.isSeen
   }
 

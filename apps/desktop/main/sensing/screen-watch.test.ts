@@ -236,6 +236,18 @@ test.each([
   expect(said).toEqual([true, question, false])
 })
 
+test('a question is told although its pane has got another size right before', async () => {
+  const said: boolean[] = []
+  watcher.onCliAsking((_, isAsking) => said.push(isAsking))
+  print('dev@host:~/app$ ')
+  await wait(5)
+  watcher.resize('a', 60, 20)
+  await wait(0.5)
+  print('\x1b[2J\x1b[HTrust this folder?\r\n❯ No, exit\r\n  Yes\r\n\r\nenter to confirm · esc to cancel')
+  await wait(5)
+  expect(said).toEqual([true])
+})
+
 test('a question asks nobody any more once its agent has ended', async () => {
   print('\x1b[2J\x1b[HTrust this folder?\r\n❯ No, exit\r\n  Yes\r\n\r\nenter to confirm · esc to cancel')
   await wait(1)
