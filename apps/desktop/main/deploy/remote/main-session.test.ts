@@ -250,6 +250,7 @@ test.concurrent.for([
   ['ended all the same', 'INT'],
   ['ended in an inner shell too', 'INT'],
   ['named where that fails', 'INT TERM'],
+  ["not named where it is none of the user's", 'INT TERM'],
   ['named where the number of its shell may be that of another process by now', 'INT'],
   ['named where its connection was lost before', 'INT'],
 ])('a command that ignores the keys of a stop is %s', async ([how, signals], context) => {
@@ -260,7 +261,7 @@ test.concurrent.for([
   if (how.includes('inner')) await session.sshExec('bash')
   const late = join(stage.host.home, 'late')
   const command = `bash -c "trap '' ${signals}; touch begun; sleep 60"; touch ${late}`
-  const cut = session.sshExec(command)
+  const cut = session.sshExec(command, how.startsWith('named') ? { onLine: () => {} } : {})
   await waitFor(() => existsSync(join(stage.host.home, 'begun')), 'the command')
   if (how.includes('connection')) stage.host.drop()
   stage.run.stop()

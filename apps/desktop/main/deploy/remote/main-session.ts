@@ -46,6 +46,8 @@ export class DeployMainSession implements MainSession {
   readonly #left: SshSession[] = []
   /** The last one that was typed. */
   #command = ''
+  /** The same, for the user, who has never seen our own. */
+  #shown: string | undefined
   #isDisposed = false
   /** When a command has ended last. */
   #usedAt = 0
@@ -127,7 +129,7 @@ export class DeployMainSession implements MainSession {
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
     if (!hasForgotten && forgetting) void this.#ssh.tidyUp(this.#run, this.#server, forgetting)
-    return goesOn ? this.#command : undefined
+    return goesOn ? this.#shown : undefined
   }
 
   /** False: what was typed may go on, or have run to its end. */
@@ -146,6 +148,7 @@ export class DeployMainSession implements MainSession {
   #begin(session: SshSession, command: string, kind: DeployStepKind | undefined, role: Role): void {
     session.isService = kind === 'restart' && !ONLY_READS.test(command)
     this.#command = command
+    this.#shown = role === 'ours' ? undefined : command
     this.#state.begins(session, command, role)
   }
 
