@@ -85,8 +85,9 @@ export function stampFromNotes(
   return { cmds: commands.map((command) => command.replaceAll(from, now)), from }
 }
 
+/** Zsh looks for `site/*` itself. */
 const MISSING =
-  /^\S+: (?:cannot (?:stat|access)|can't (?:stat|rename)|无法.*stat).*: (?:No such file or directory|没有那个文件或目录)$/
+  /^\S+: (?:(?:cannot (?:stat|access)|can't (?:stat|rename)|无法.*stat).*: (?:No such file or directory|没有那个文件或目录)|no matches found: .*)$/
 
 /** There was nothing to back up, as before the first publish. What nobody may read is there. */
 export function hasNoSource(output: string): boolean {

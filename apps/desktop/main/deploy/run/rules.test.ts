@@ -113,6 +113,7 @@ describe('commands', () => {
   test.each([
     ["mv: cannot stat 'site/*': No such file or directory", true],
     ["mv: can't rename 'site/*': No such file or directory", true],
+    ['zsh: no matches found: /srv/my site/*', true],
     ["cp: 无法获取'site' 的文件状态(stat): 没有那个文件或目录", true],
     ["mv: cannot stat 'site/*': Permission denied", false],
     ["cp: cannot create regular file 'bak/x': No such file or directory", false],
