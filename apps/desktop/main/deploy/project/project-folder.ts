@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { entriesOf, exists, isFile, readText } from '../../kit/folder-look.ts'
 import { isProgram, manifestOf } from '../remote/kept-names.ts'
 
@@ -25,9 +25,14 @@ const SOURCES = [
 ]
 export const hasSources = (root: string) => SOURCES.some((name) => exists(join(root, name)))
 
-/** In a built site, an archive is there for its visitors. Each language may have a folder of its own. */
+/**
+ * In a built site, an archive is there for its visitors. Each language may have a folder of its own; in `target`, such a one
+ * is what Maven has packed.
+ */
 export const mayHoldPackages = (folder: string) =>
-  !hasIndexHtml(folder) && !entriesOf(folder).some(({ name, isFolder }) => isFolder && hasIndexHtml(join(folder, name)))
+  basename(folder) === 'target' ||
+  (!hasIndexHtml(folder) &&
+    !entriesOf(folder).some(({ name, isFolder }) => isFolder && hasIndexHtml(join(folder, name))))
 
 /** By a dependency's name: the framework, and the folder that its build fills. */
 export const FRAMEWORKS = [

@@ -160,6 +160,7 @@ describe('the artefact', () => {
     ],
     ['is what was made of the pages', ['_config.yml', 'index.html', '_site/index.html'], '_site'],
     ['is not the jar of the tests', ['pom.xml', 'target/shop.jar', 'target/shop-tests.jar'], 'target/shop.jar'],
+    ['is the web archive, not its pages', ['pom.xml', 'target/a.war', 'target/a/index.html'], 'target/a.war'],
     ['is the newest one', ['pom.xml', 'target/b.jar', 'target/a.jar'], 'target/a.jar'],
     ['is the site of a front end', [manifest({ dependencies: { vite: '8' } }), 'dist/index.html', 'out/a.jar'], 'dist'],
     ['is the whole plain site', ['index.html', 'public/index.html'], ''],
