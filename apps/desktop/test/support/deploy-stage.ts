@@ -31,7 +31,9 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
   readonly run: DeployRunContext
   readonly events: DeployProgressEvent[] = []
   /** How the user answers. Without it every question ends the run. */
-  answer: (question: DeployQuestion) => DeployQuestionAnswer | undefined = () => ({ action: 'abort' })
+  answer: (question: DeployQuestion) => DeployQuestionAnswer | undefined | Promise<DeployQuestionAnswer> = () => ({
+    action: 'abort',
+  })
   /** Its pseudo-terminal brings nothing but what is shown, and breaks lines at its own width. */
   isOnWindows = false
   readonly #folder = mkdtempSync(join(tmpdir(), 'deploy-'))
@@ -103,8 +105,9 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
       (event) => {
         this.events.push(event)
         if (event.type !== 'question') return
-        const answer = this.answer(event)
-        if (answer) queueMicrotask(() => this.#contexts.deployAnswer(event.qid, answer))
+        void Promise.resolve(this.answer(event)).then((answer) => {
+          if (answer) this.#contexts.deployAnswer(event.qid, answer)
+        })
       },
       0,
     )

@@ -238,7 +238,8 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
 
 /**
  * Leaves a mark for the folder that a run works in, and prints that and who else has one there. Its name says all: whose
- * state, which folder, which shell. A run is over when its state or its shell is gone.
+ * state, which folder, which shell. A run is over when its state or its shell is gone. One that has only lost its line
+ * would go on over this one: without its state it ends at its next login.
  */
 export const claim = (folder: string, oldMark: string) =>
   inOneLine(`
@@ -248,5 +249,7 @@ export const claim = (folder: string, oldMark: string) =>
     pl_site=$(echo "$pl_site" | cksum | cut -d ' ' -f 1); pl_mark=$pl_dir.$pl_site.$$
     [ -d "$pl_dir" ] && [ "$pl_site" ] && : >|"$pl_mark" && echo "$pl_mark" &&
       for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*; do
-        [ "$pl_f" = "$pl_mark" ] || [ ! -d "/proc/\${pl_f##*.}" ] || [ ! -d "\${pl_f%.*.*}" ] || stat -c "%U %Y" "$pl_f"
+        case $pl_f in "$pl_dir".*) continue;; esac
+        if [ ! -d "/proc/\${pl_f##*.}" ]; then rm -rf "$pl_f" "\${pl_f%.*.*}"
+        elif [ -d "\${pl_f%.*.*}" ]; then stat -c "%U %Y" "$pl_f"; fi
       done`)

@@ -18,7 +18,7 @@ import type { SshSession } from './ssh.ts'
 import { lastLines } from './text.ts'
 import type { OtherRun } from './transport.ts'
 
-const NOTHING_KEPT = '服务器没有留下原来会话的状态（可能重启过，或磁盘满了）'
+const NOTHING_KEPT = '服务器没有留下原来会话的状态：可能重启过、磁盘满了，或别人在这期间发布过'
 
 /** Slow servers take their time, and a dead line ends by itself. */
 const LIMIT_MS = 5 * 60_000
@@ -199,6 +199,7 @@ export class ShellState {
       const taken = await ask(session, takeOver(old.processId, isLast))
       if (!taken) return undefined
       const { serial, isInFolder, different } = readTaken(taken.output)
+      if (other && !isBeside) return `${other.user} 也在往 ${this.#site} 发布，两边的文件会混在一起`
       // the last command has ended, and the connection was lost before the server could say so
       const isNews = isLast && serial > old.serial
       if (!old.serial || (serial !== old.serial && !isNews)) {
@@ -208,7 +209,6 @@ export class ShellState {
       if (isNews) this.#open = undefined
       levels.push({ ...level, ...session.note })
       if (isBeside) continue
-      if (other) return `${other.user} 也在往 ${this.#site} 发布，两边的文件会混在一起`
       if (old.definer) return `「${old.definer}」定义的函数带不到新的会话里`
       if (different) return `新的会话和原来的不同：${different}`
     }

@@ -17,6 +17,7 @@ import { profileSummary } from '../project/project.ts'
 import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
 import { CODE_HISTORY, exposedSettings, keptNames, PACKAGES } from '../remote/kept-names.ts'
 import { lastLines } from '../remote/text.ts'
+import type { MainSession } from '../remote/transport.ts'
 import { type Overwriting, readyToOverwrite } from './overwritten.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
@@ -200,12 +201,13 @@ async function analyze(
 }
 
 export interface Upload extends Overwriting {
+  readonly session: Pick<MainSession, 'open'>
   readonly destination: string | undefined
 }
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
 export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<boolean> {
-  const { key, artifact, destination, backups } = upload
+  const { session, key, artifact, destination, backups } = upload
   const { run, report, server, transport } = tools
   const say = (line: string) => report.line(key, line)
   const ask = (text: string, detail: string, { canSkip = false, takesPath = true } = {}) => {
@@ -230,6 +232,9 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   const refusedFiles = new Set<string>()
   for (;;) {
     report.running(key)
+    // while nobody was connected, somebody else may have published
+    await session.open()
+    endIfStopped(tools)
     let note = ''
     if (isFolder) {
       say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)

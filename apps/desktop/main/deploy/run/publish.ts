@@ -2,6 +2,7 @@ import { type DeployBackup, type DeployStep, type DeployTarget, messageOf, type 
 import { detectProjectProfile, profileSummary } from '../project/project.ts'
 import { healthCommandOf } from '../remote/readiness.ts'
 import { endOfCommand } from '../remote/text.ts'
+import type { MainSession } from '../remote/transport.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 import { concludeRun } from './health-verdict.ts'
 import { waitForOthers } from './other-runs.ts'
@@ -64,12 +65,12 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
           '（这条配置还没有「上传文件」卡片：本次仍在步骤流之前上传——建议在「发布流程」里加一张，之后就能拖动调整顺序）',
         )
         const { artifact, backups } = loop
-        const upload = { key: 'upload', artifact, destination: uploadPath, copy: 'none', backups } as const
+        const upload = { session, key: 'upload', artifact, destination: uploadPath, copy: 'none', backups } as const
         if (!(await uploadArtifact(tools, upload))) throw new RunEnd('用户中止：上传失败')
         report.ok('upload')
       }
       for (const step of steps.filter(hasContent)) {
-        if (isUpload(step)) await runUploadStep(tools, step, loop, profile)
+        if (isUpload(step)) await runUploadStep(tools, session, step, loop, profile)
         else await loop.runStep(step)
       }
       if (cleanup) await cleanUpVersions(tools, session, loop.backups.restores)
@@ -121,6 +122,7 @@ async function build(tools: RunTools): Promise<FinishedBuild> {
 /** At its place among the steps, so that a backup above it saves the old version and not the new one. */
 async function runUploadStep(
   tools: RunTools,
+  session: MainSession,
   step: DeployStep,
   loop: StepLoop,
   profile: ProjectProfile,
@@ -135,6 +137,7 @@ async function runUploadStep(
   }
   loop.artifact ??= await collectArtifact(tools, profile, undefined)
   const isSent = await uploadArtifact(tools, {
+    session,
     key: step.id,
     artifact: loop.artifact,
     destination: step.uploadPath?.trim() || target.uploadPath,

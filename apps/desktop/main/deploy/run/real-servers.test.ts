@@ -216,6 +216,23 @@ test.concurrent('a backup that a link leads into the site is not made before its
   expect(stage.questions()).toEqual(['备份会放在网站目录里', '备份会放在网站目录里'])
 })
 
+test.concurrent('who answers late writes over nothing that a colleague has published meanwhile', async (context) => {
+  const { stage, home, target, read, publish } = await scene('bash', context, 'copy')
+  const colleague = DeployStage.at(stage.host)
+  context.onTestFinished(() => colleague.close())
+  const [backup, upload] = target.steps
+  const steps = [backup!, { ...card('custom', {}), commands: ['test -e ready'], params: undefined }, upload!]
+  stage.answer = async () => {
+    stage.host.line.cut()
+    expect(await runsOn(colleague).publish({ ...target, id: 't-2', remoteDir: '~/site' })).toMatchObject({ ok: true })
+    writeFileSync(join(home, 'site/index.html'), 'theirs\n')
+    return { action: 'skip' }
+  }
+  const published = await publish({ ...target, remoteDir: '~/site', steps })
+  expect(published).toMatchObject({ ok: false, error: expect.stringContaining('别人在这期间发布过') })
+  expect(read('site/index.html')).toBe('theirs\n')
+})
+
 test.concurrent('a server that lets nobody log in twice says so before anything is sent', async (context) => {
   context.skip(!canMakeUsers, 'needs users of its own')
   const { stage, home, target, publish } = await scene('bash', context, 'copy')

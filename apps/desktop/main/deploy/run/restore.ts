@@ -285,7 +285,7 @@ const DIFFER = `
   shift 2
   for f; do
     t=$s\${f#"$b"}
-    [ -e "$t" ] && ! [ "$f" -nt "$t" ] && ! [ "$t" -nt "$f" ] || echo "$f"
+    [ -e "$t" ] && ! [ "$f" -nt "$t" ] && ! [ "$t" -nt "$f" ] || cmp -s "$f" "$t" || echo "$f"
   done`
 
 /** Prints what a restore has not brought back, after it has met files of somebody else. */
