@@ -32,6 +32,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   leftRunning?: string
   isBareShell?: boolean
   foreground?: string
+  process?: string
   /** The agent was put to sleep with Ctrl+Z. */
   isAsleep?: boolean
   /** The agent was killed before it had read its text. */
@@ -92,6 +93,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
+    shellStreamForegroundProcess: (sessionId) => open.get(sessionId)?.process ?? '101',
     shellStreamAgentInFront: (sessionId) => {
       const { foreground = 'claude' } = open.get(sessionId) ?? {}
       if (foreground === 'claude') return 'yes'

@@ -12,7 +12,7 @@ const FAILURE_MAX = 300
 /** Where a shell says that it doesn't know a command, right above its new prompt. */
 const SHELL_ANSWER_LINES = 6
 
-const AGENT_ENDED = 'CLI 已经退出，任务没有做完'
+export const AGENT_ENDED = 'CLI 已经退出，任务没有做完'
 export const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 const ASKS_PLAINLY =
   'CLI 停了下来，最后一句是个问题，没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'

@@ -15,6 +15,7 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
 import {
+  AGENT_ENDED,
   isBackAtPrompt,
   isNotInstalled,
   LEFT_TO_USER,
@@ -90,7 +91,11 @@ const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
 export type QueueTerminals = SubmissionTerminals &
   Pick<
     Terminals,
-    'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamGetPermMode'
+    | 'shellStreamList'
+    | 'shellStreamSetTaskSummary'
+    | 'shellStreamSummarizeInstruction'
+    | 'shellStreamGetPermMode'
+    | 'shellStreamForegroundProcess'
   >
 export type PumpSensing = SubmissionSensing &
   OutcomeSensing &
@@ -191,9 +196,17 @@ export class TaskPump {
     if (now < (runtime.agentCheckAt ?? 0)) return false
     const wasGone = runtime.isAgentGone === true
     runtime.agentCheckAt = now + AGENT_GONE_MS
-    runtime.isAgentGone = isAgentGone(this.#terminals, this.#sensing, sessionId)
+    runtime.isAgentGone = isAgentGone(this.#terminals, this.#sensing, sessionId) || this.#isReplaced(sessionId)
     runtime.isAgentAsleep = runtime.isAgentGone && this.#terminals.shellStreamHasSleepingAgent(sessionId)
     return wasGone && runtime.isAgentGone && !runtime.isAgentAsleep
+  }
+
+  /** The agent that has the task has ended, and another program is there: often the same one, started again. */
+  #isReplaced(sessionId: string): boolean {
+    const { process } = this.#table.runtime(sessionId)
+    if (!process || !this.#current(sessionId)) return false
+    const now = this.#terminals.shellStreamForegroundProcess(sessionId)
+    return now !== undefined && now !== process
   }
 
   /** The order matters: a fresh terminal still shows the shell it was started from until the agent draws its screen. */
@@ -314,6 +327,7 @@ export class TaskPump {
 
     const runtime = this.#table.runtime(sessionId)
     runtime.taskBegunAt = steadyNow()
+    runtime.process = this.#terminals.shellStreamForegroundProcess(sessionId)
     runtime.leftRunning = this.#sensing.getLeftRunning(sessionId)
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
@@ -344,6 +358,7 @@ export class TaskPump {
     }
     const { taskBegunAt, leftRunning } = this.#table.runtime(sessionId)
     let reason = whyUnfinished(this.#terminals, this.#sensing, sessionId, answer, taskBegunAt)
+    if (!answer.isMarked && this.#isReplaced(sessionId)) reason = AGENT_ENDED
     const running = this.#sensing.getLeftRunning(sessionId)
     if (!reason && !answer.isMarked && running !== '' && running !== leftRunning) {
       // it goes on when they have ended

@@ -8,6 +8,8 @@ interface QueueRuntime {
   autoGraceUntil: number
   /** When the current task was handed to the agent. */
   taskBegunAt: number
+  /** The program that got it. */
+  process?: string | undefined
   /** What its agent had left running before that. */
   leftRunning?: string
   /** Since when the agent has not drawn anything that could be judged. */

@@ -627,6 +627,19 @@ describe('Enter', () => {
     })
   })
 
+  test.each([true, false])(
+    'isn’t done when its agent was started again meanwhile (it came to rest: %s)',
+    async (rests) => {
+      const { queue, terminal, looksFinished, list } = started('a', 'b')
+      await vi.advanceTimersByTimeAsync(5000)
+      terminal(T, { hasWorked: true, process: '102' })
+      if (rests) looksFinished(T)
+      await vi.advanceTimersByTimeAsync(15_000)
+      expect(list()).toEqual(['a:aborted', 'b:queued'])
+      expect(queue.taskQueueGet(T).items[0]?.result).toMatch(/^CLI 已经退出/)
+    },
+  )
+
   test('waits for what its agent has left running, though not for ever', async () => {
     const { queue, terminal, looksFinished, list } = started('a', 'b', 'c')
     await vi.advanceTimersByTimeAsync(5000)

@@ -25,7 +25,8 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
       await until(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 900']))
       await until(() => {
-        const { group, behind = [] } = lineForKeys(terminal.pid) ?? {}
+        const { group, program, behind = [] } = lineForKeys(terminal.pid) ?? {}
+        expect(Number(program)).toBeGreaterThan(Number(group))
         expect(behind.map(({ pid }) => pid)).toEqual([terminal.pid, Number(group)])
       })
     }

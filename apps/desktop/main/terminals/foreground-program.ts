@@ -78,6 +78,8 @@ export function* stoppedPrograms(firstPid: number): Generator<readonly string[]>
 interface LineForKeys {
   /** The programs in front, by the number that they share. */
   readonly group: string
+  /** The number of the first of them. One that was started again has another. */
+  readonly program: string
   /** `asleep`: stopped, as by Ctrl+Z. */
   readonly inFront: 'awake' | 'asleep' | 'gone'
   /** What these were started from, outermost first. */
@@ -109,6 +111,7 @@ export function lineForKeys(firstPid: number, held: ReadonlySet<number> = new Se
     const isAsleep = [...inFront.values()].every(isStill)
     return {
       group,
+      program: [...inFront.keys()][0] ?? '',
       inFront: inFront.size === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake',
       behind: [...behind].reverse().map((pid) => ({ pid: Number(pid), isStill: isStill(all.get(pid)!) })),
     }

@@ -27,7 +27,7 @@ import { endTreesNow, killTree } from '../kit/process-tree.ts'
 import { activityInFront, agentInFront, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
-import { foregroundProgram, isShell, worksBehind } from './foreground-program.ts'
+import { foregroundProgram, isShell, lineForKeys, worksBehind } from './foreground-program.ts'
 import { HeldShells } from './held-shells.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
@@ -497,6 +497,11 @@ export class ShellBridge implements Terminals {
     const session = this.#sessions.get(sessionId)
     // Windows has no notion of it
     return session && process.platform !== 'win32' ? foregroundProgram(session.pty.pid) : undefined
+  }
+
+  shellStreamForegroundProcess(sessionId: string): string | undefined {
+    const session = this.#sessions.get(sessionId)
+    return session && lineForKeys(session.pty.pid)?.program
   }
 
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[] {

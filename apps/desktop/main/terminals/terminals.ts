@@ -119,6 +119,8 @@ export interface Terminals {
   shellStreamHasBegunLine(sessionId: string): boolean
   /** Linux and macOS name the program in front; elsewhere there is no answer. */
   shellStreamForegroundProgram(sessionId: string): string | undefined
+  /** Its number: one that was started again has another. */
+  shellStreamForegroundProcess(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */
   shellStreamAgentInFront(sessionId: string): AgentInFront
   /** Nothing where the system can't tell, as with an agent on another machine. */
