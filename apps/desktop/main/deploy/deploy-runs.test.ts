@@ -244,6 +244,15 @@ describe('after a crash', () => {
   })
 })
 
+test('a way back into an empty folder has changed that as soon as its command runs', () => {
+  runs.launchDeployRollback(window, target('t-1'), server, { id: 'v1', restores: [] })
+  const { order } = running[0]!
+  order.emit({ type: 'plan', steps: [{ key: 'restore', label: '还原' }], stamp: 'v2' })
+  expect(order.interruption('停止')).toContain('没有改动')
+  order.emit({ type: 'line', key: 'restore', line: '$ cp -af /bak/. /app/' })
+  expect(order.interruption('停止')).toContain('可能不全')
+})
+
 test('records reach the cloud in the end, also those that came meanwhile', async () => {
   const first = publish('t-1')
   const second = publish('t-2')

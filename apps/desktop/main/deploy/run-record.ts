@@ -158,15 +158,15 @@ export class RunRecorder {
 
   /** Building works on this computer, and a look at the service or at old backups changes nothing of it. */
   #hasWorkedOnServer(): boolean {
+    // into an empty folder too, where there was nothing to put aside
+    if (this.#run.kind === 'rollback') return this.#steps.some(({ lines }) => lines.some((line) => /^\$ /.test(line)))
     const harmless = new Set(['build', 'collect', 'gc', 'verify'])
     // a move that can't be undone has no record of its own
     const takes = (command: string) => takesAway(command) && !backupRestoreOf(command)
     for (const { id, kind, commands } of this.#target.steps) {
       if (/^(?:health|gc)$/.test(kind) || (kind === 'backup' && !commands.some(takes))) harmless.add(id)
     }
-    return (
-      this.#run.kind === 'publish' && this.#steps.some(({ key, status }) => status !== 'pending' && !harmless.has(key))
-    )
+    return this.#steps.some(({ key, status }) => status !== 'pending' && !harmless.has(key))
   }
 
   #changeStep(key: string, status: 'running' | 'ok' | 'fail', now: number): void {

@@ -147,15 +147,17 @@ const KEEP_FILE = `
   if w "$1" "$2"; then echo kept; elif [ -L "$2" ] || ! cmp -s "$1" "$2"; then cp -a "$2" "$3"; fi`
 
 /**
- * For each kept file such as `app.pid`: does the process run that it names? The old file names one that has long ended, and a
- * start script would leave the running service alone, or end somebody else's.
+ * For each saved file such as `app.pid`: does the process run that the one in its place names? The old file names one that
+ * has long ended, and a start script would leave the running service alone, or end somebody else's.
  */
-const KEEP_PROCESSES = `
-  n=$1 s=$2
+const DROP_ENDED = `
+  b=$1 s=$2
   shift 2
-  for f; do
+  for o; do
+    f=$s\${o#"$b"}
+    [ -f "$f" ] || continue
     ${IF_LIVING}
-    cp -af "$f" "$s\${f#"$n"}"
+    rm -f "$o"
   done
   :`
 
@@ -172,7 +174,7 @@ export interface Keep {
   readonly restore: string
   /** For a copy that could not be finished and is not needed. */
   readonly discard: string
-  /** Run behind the restore: what tells which process runs now is right again. */
+  /** Run before the restore, which may be cut off: what tells which process runs now stays as it is. */
   readonly processes: string
 }
 
@@ -192,7 +194,7 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
     ],
     restore: isPair ? `${begin}cp -af -T ${kept} ${to}` : `${begin}cp -af ${kept}/. ${to}/`,
     discard: `${begin}rm -rf -- ${kept}`,
-    processes: `${begin}test -e ${kept} && ${rights}find ${kept} ${NUMBERS} -exec ${script(KEEP_PROCESSES, kept, to, '{} +')}`,
+    processes: `${begin}find ${part ?? from} ${NUMBERS} -exec ${script(DROP_ENDED, from, to, '{} +')}`,
   }
 }
 

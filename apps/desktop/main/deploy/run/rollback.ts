@@ -51,8 +51,8 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
       backup = await backupOf(session, kept)
       run.emit({ type: 'backup', backup })
     }
-    await restoreBackups(tools, session, restores)
     for (const { processes } of kept) await runAgainIfLost(session, processes)
+    await restoreBackups(tools, session, restores)
     for (const step of steps) await loop.runStep(step)
   } catch (error) {
     if (error instanceof RunEnd) error.backup = backup

@@ -23,7 +23,7 @@ import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import { canMakeUsers, canServe, canSudo, RealServer } from '../../../test/support/real-server/real-server.ts'
 import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
-import { card, runsOn, write } from './runs.test-support.ts'
+import { card, isLine, runsOn, write } from './runs.test-support.ts'
 
 /** Whatever goes wrong, of everything that was on the server a copy is left, and the way back leads to it. */
 
@@ -35,14 +35,14 @@ beforeAll(async () => {
 afterAll(() => server?.stop())
 
 /** An account whose `cp` and `mv` would ask before they overwrite. */
-async function scene(context: TestContext) {
+async function scene(context: TestContext, watch?: Parameters<typeof runsOn>[1]) {
   context.skip(!server, 'it needs a server with users of its own')
   const account = await server!.account('rhel')
   const stage = DeployStage.at(account)
   context.onTestFinished(() => stage.close())
   const before = snapshot(account.home)
   return {
-    ...runsOn(stage),
+    ...runsOn(stage, watch),
     ...{ stage, account, project: `${account.home}.project` },
     onServer: (name: string) => join(account.home, name),
     lost: () => lostSince(before, account.home).filter((name) => name !== '.bash_history'),
@@ -101,7 +101,12 @@ test.concurrent('what a service has written since comes along when one goes back
 test.concurrent.for(['copy', 'move'] as const)(
   'a program is replaced while it runs, and the one that is there ends when another starts, also on the way back: %s',
   async (mode, context) => {
-    const { stage, account, onServer, project, publish, goBack } = await scene(context)
+    let isCutOff = false
+    const { stage, account, onServer, project, publish, goBack } = await scene(context, (event, run) => {
+      if (isCutOff || !isLine(event, '✓ 已还原')) return
+      isCutOff = true
+      run.stop()
+    })
     const start =
       'if [ -f run/app.pid ]; then kill $(cat run/app.pid); fi\nnohup ./server 600 >/dev/null 2>&1 &\necho $! > run/app.pid\nsleep 1\n'
     write(onServer('app'), { 'start.sh': start, 'run/note': '' })
@@ -123,14 +128,15 @@ test.concurrent.for(['copy', 'move'] as const)(
         card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
       ],
     }
-    const started: string[] = []
+    const started = new Set<string>()
     const running = () => {
-      started.push(`/proc/${readFileSync(onServer('app/run/app.pid'), 'utf8').trim()}/exe`)
-      return started.filter((program) => existsSync(program)).map((program) => statSync(program).size)
+      started.add(`/proc/${readFileSync(onServer('app/run/app.pid'), 'utf8').trim()}/exe`)
+      return [...started].filter((program) => existsSync(program)).map((program) => statSync(program).size)
     }
     expect(running()).toEqual([size])
     const published = await publish(target)
     expect([published.ok, running(), await answers()]).toEqual([true, [size + 3], 'here'])
+    expect([(await goBack(target, published)).ok, running()]).toEqual([false, [size + 3]])
     expect([(await goBack(target, published)).ok, running(), await answers()]).toEqual([true, [size], 'here'])
     expect(stage.questions()).toEqual([])
   },
