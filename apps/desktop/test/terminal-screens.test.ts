@@ -422,6 +422,7 @@ test('a new model provider is tested, put into its agent with a press, and taken
   await chips('新名')
   await page.click('[data-view="model"]')
 
+  const used = readFileSync(settings)
   await page.click('模型设置：恢复官方配置 · 终端编码感知')
   await page.click('选择要恢复的 CLI…')
   await page.click('恢复选中的 1 项')
@@ -435,5 +436,10 @@ test('a new model provider is tested, put into its agent with a press, and taken
   expect(await page.evaluate(() => document.body.dataset.clicks)).toBe('1')
   await page.until(() => document.querySelector('.provider') !== null && document.querySelector('.is-live') === null)
   expect(readFileSync(settings, 'utf8')).toBe(own)
+
+  // the user comes back from another tool
+  writeFileSync(settings, used)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.until(() => document.querySelector('.is-live') !== null)
   expect(app.output() + app.log()).not.toContain('sk-mine')
 })

@@ -41,6 +41,13 @@ export function useProviders(active: boolean, onGotoTerminal: () => void) {
     wasActive.current = active
   }, [active, actions, imports, programs])
 
+  useEffect(() => {
+    if (!active) return
+    const refresh = () => void actions.refresh()
+    window.addEventListener('focus', refresh)
+    return () => window.removeEventListener('focus', refresh)
+  }, [active, actions])
+
   return { ...parts, state }
 }
 

@@ -2,7 +2,10 @@ import type { ProviderListAnswer } from '@kelvaron/shared'
 import { useSyncExternalStore } from 'react'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
 
-/** One list for all terminals, read anew when the main process says that it has changed. */
+/**
+ * One list for all terminals, read anew when the main process says that it has changed, and when the user comes back from
+ * a program that may have changed the agents' settings.
+ */
 let list: ProviderListAnswer | undefined
 const listeners = new Set<() => void>()
 let stop = () => {}
@@ -19,8 +22,14 @@ export async function loadProviderList(): Promise<void> {
 
 function subscribe(listener: () => void): () => void {
   if (listeners.size === 0) {
-    stop = onBridgeEvent('onProvidersChanged', () => void loadProviderList())
-    void loadProviderList()
+    const load = () => void loadProviderList()
+    const stopHearing = onBridgeEvent('onProvidersChanged', load)
+    window.addEventListener('focus', load)
+    stop = () => {
+      stopHearing()
+      window.removeEventListener('focus', load)
+    }
+    load()
   }
   listeners.add(listener)
   return () => {
