@@ -62,6 +62,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   const written: string[] = []
   const pasted = new Map<string, string>()
   const armed = new Map<string, string>()
+  const armedFor: (string | undefined)[] = []
   const published: TaskQueueState[] = []
   let consumer: TaskConsumer | undefined
   let onPermission: (event: CliPermissionEvent) => void = () => {}
@@ -146,7 +147,10 @@ export function queueStage(storePath = '', eventFolder = '') {
     wasAnsweredSince: () => false,
     hasDrawnSince: (sessionId) => !open.get(sessionId)?.isStill,
     looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,
-    armCliTask: (sessionId, taskId) => void armed.set(sessionId, taskId),
+    armCliTask: (sessionId, taskId, agent) => {
+      armed.set(sessionId, taskId)
+      armedFor.push(agent)
+    },
     disarmCliTask: (sessionId) => void armed.delete(sessionId),
     setCliIdleEvents: (events) => {
       consumer = events
@@ -176,6 +180,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     queue,
     written,
     armed,
+    armedFor,
     published,
     trouble,
     /** Opens a terminal, or changes what its screen says. */

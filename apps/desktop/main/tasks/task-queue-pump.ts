@@ -1,4 +1,5 @@
 import {
+  CLI_KINDS,
   type CliIdleState,
   type CliPermissionEvent,
   cliKeyFromCommand,
@@ -339,7 +340,10 @@ export class TaskPump {
 
   #arm(sessionId: string, taskId: string): void {
     const terminal = this.#terminals.shellStreamList().find((info) => info.sessionId === sessionId)
-    this.#sensing.armCliTask(sessionId, taskId, cliKeyFromCommand(terminal?.meta?.cmd ?? ''))
+    // the start command may be a script or an alias of the user's
+    const inFront = this.#terminals.shellStreamAgentInFront(sessionId)
+    const agent = CLI_KINDS.find((cli) => cli === inFront) ?? cliKeyFromCommand(terminal?.meta?.cmd ?? '')
+    this.#sensing.armCliTask(sessionId, taskId, agent)
   }
 
   /** The agent has finished the task, or has only come to rest. */

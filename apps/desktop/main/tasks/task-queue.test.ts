@@ -640,6 +640,13 @@ describe('Enter', () => {
     },
   )
 
+  test('ends as its agent ends turns, which a script of its user’s may have started', () => {
+    const { queue, terminal, armedFor } = queueStage()
+    terminal(T, { foreground: 'gemini', meta: { cmd: './claude' } })
+    queue.taskQueueAdd(T, { title: 'a' })
+    expect(armedFor).toEqual(['gemini'])
+  })
+
   test('waits for what its agent has left running, though not for ever', async () => {
     const { queue, terminal, looksFinished, list } = started('a', 'b', 'c')
     await vi.advanceTimersByTimeAsync(5000)

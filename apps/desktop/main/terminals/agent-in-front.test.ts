@@ -9,6 +9,8 @@ test.each([
   ['codex', 'npm exec @openai/codex | sh -c codex | node /home/me/.npm/_npx/0a/node_modules/.bin/codex'],
   ['claude', 'bash ./start-work | claude --continue'],
   ['yes', '/usr/bin/python3 /usr/bin/aider --dark', 'aider --dark'],
+  ['yes', '/bin/bash /home/me/bin/ai | aider', 'ai'],
+  ['kimi', '/bin/bash /home/me/bin/ai | kimi-code', 'ai'],
   ['no', '/usr/bin/python3 /usr/bin/aider --dark', 'claude'],
   ['no', '-bash', 'bash'],
   ['no', 'less claude'],

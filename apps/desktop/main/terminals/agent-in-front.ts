@@ -1,5 +1,5 @@
 import { agentOfCommand, INTERPRETER, namesOf } from '../agents/agent-commands.ts'
-import { groupAtWork, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
+import { groupAtWork, isShell, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
 import type { AgentInFront, ProgramActivity } from './terminals.ts'
 
 /** What runs behind these can't be seen from here. */
@@ -62,8 +62,11 @@ export function judgeGroup(group: Iterable<readonly string[]>, startCommand: str
     const known = agentOfCommand(command)
     if (known) return known
     const names = namesOf(command)
-    if (names.some((name) => name && own.includes(name))) return 'yes'
-    if (names.some((name) => DOOR.test(name))) answer = 'unknown'
+    const isStarted = names.some((name) => name && own.includes(name))
+    // a script of its user's may have started one that we know
+    if (isStarted && !isShell(command[0] ?? '')) return 'yes'
+    if (isStarted) answer = 'yes'
+    else if (answer === 'no' && names.some((name) => DOOR.test(name))) answer = 'unknown'
   }
   return answer
 }
