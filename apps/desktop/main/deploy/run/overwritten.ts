@@ -28,8 +28,8 @@ const WHY_UNSAVED: Record<Overwriting['copy'], string> = {
 }
 
 /**
- * Saves what else the upload will overwrite, or asks. False: the user has given up. `isCorrected`: the path was typed after
- * a failure, and nobody has thought of a backup there.
+ * Saves what else the upload will overwrite, or asks. False: the user has given up. `isCorrected`: the path was typed into
+ * a question, and nobody has thought of a backup there.
  */
 export async function readyToOverwrite(
   tools: RunTools,

@@ -227,7 +227,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
 
   const isFolder = artifact.kind === 'dir'
   const localPath = artifact.path
-  if (!(await readyToOverwrite(tools, upload, remotePath, false))) return false
+  if (!(await readyToOverwrite(tools, upload, remotePath, remotePath !== destination?.trim()))) return false
   let mayRepeat = true
   const refusedFiles = new Set<string>()
   for (;;) {

@@ -397,20 +397,22 @@ test('many single files count as saved also where a shell takes no long line', a
 })
 
 test.each([
-  ['cp -a', [], 'new'],
-  ['tar cf www.tar', ['要覆盖的文件没有备份'], 'of others'],
+  ['cp -a', '上传失败', [], 'new'],
+  ['cp -a', '没配「上传目标」', [], 'new'],
+  ['tar cf www.tar', '上传失败', ['要覆盖的文件没有备份'], 'of others'],
 ])(
-  'an upload that is led to another folder saves first what it overwrites there, or asks: %s',
-  async (save, asked, text) => {
+  'an upload that is led to another folder saves first what it overwrites there, or asks: %s, %s',
+  async (save, question, asked, text) => {
     write({ 'project/index.html': 'new', 'www/index.html': 'old', 'other/index.html': 'of others' })
-    vi.spyOn(transport, 'runScp').mockResolvedValueOnce({ ok: false, error: 'Permission denied' })
-    answer = ({ text }) => (text === '上传失败' ? { action: 'retry', input: join(root, 'other') } : { action: 'abort' })
+    const hasPath = question === '上传失败'
+    if (hasPath) vi.spyOn(transport, 'runScp').mockResolvedValueOnce({ ok: false, error: 'Permission denied' })
+    answer = ({ text }) => (text === question ? { action: 'retry', input: join(root, 'other') } : { action: 'abort' })
     const backup = card('a', 'backup', [`${save} ${root}/www/. ${root}/bak/`])
-    const steps = [backup, card('b', 'upload', [], { uploadPath: join(root, 'www') })]
+    const steps = [backup, card('b', 'upload', [], hasPath ? { uploadPath: join(root, 'www') } : {})]
     const result = await runner().deployExecute(
       order({ source: 'local', localArtifactDir: join(root, 'project'), steps }),
     )
-    expect([questions(), filesIn('other')]).toEqual([['上传失败', ...asked], { 'index.html': text }])
+    expect([questions(), filesIn('other')]).toEqual([[question, ...asked], { 'index.html': text }])
     await runner().deployRollback(order({}), { id: 'v', restores: [], ...result.backup })
     expect(filesIn('other')).toEqual({ 'index.html': 'of others' })
   },
