@@ -155,6 +155,10 @@ test('a plan that is over runs again with a new date', async () => {
   })
   await page.click('.fold--form')
   await page.click('.plan__open')
+  expect(await save()).not.toHaveProperty('nextFireAt')
+  await page.until(() => document.querySelector('.toast--warn')?.textContent?.includes('执行时间已过'))
+
+  await page.click('.plan__open')
   await page.click('.when__date > input')
   await page.press('Escape')
   await page.evaluate(() => {

@@ -115,9 +115,13 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
   }
 
   /** Tasks that have become a plan leave the queue that they came from. */
-  async function saved() {
+  async function saved({ trigger, nextFireAt }: ScheduledPlan) {
     const source = writing?.prefill?.source
     setWriting(undefined)
+    // it may have gone by while the tasks were written
+    if (trigger.kind === 'once' && nextFireAt === undefined) {
+      say('执行时间已过，不会自动执行：到「历史」里点开它改时间', 'warn')
+    }
     void load()
     if (source) await callBridge('taskRemove', source.sessionId, source.taskIds)
   }
@@ -133,7 +137,7 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
             ({ id, activeRunSessionId }) => id === writing.plan?.id && activeRunSessionId !== undefined,
           )}
           onClose={() => setWriting(undefined)}
-          onSaved={() => void saved()}
+          onSaved={({ plan }) => void saved(plan)}
           onRunNow={(id) => void runNow(id)}
         />
       ) : null}
