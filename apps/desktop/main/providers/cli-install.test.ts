@@ -40,12 +40,16 @@ describe.skipIf(process.platform === 'win32')('the agents’ programs', () => {
     expect(home.environment.PATH).toBe(`${home.path('elsewhere')}:/nowhere:${home.path('bin')}`)
   })
 
-  test('are found where only the user’s shell looks, and its choice of versions stays', async () => {
+  test.each([
+    '.nvm/versions/node/v24.1.0/bin',
+    '.local/share/pnpm/bin',
+    'Library/Application Support/fnm/aliases/default/bin',
+  ])('are found where only the user’s shell looks, and its choice of versions stays: %s', async (folder) => {
     const programs = openPrograms()
     const { PATH } = home.environment
-    install('.nvm/versions/node/v24.1.0/bin/codex')
+    install(`${folder}/codex`)
     const { runtimes } = await programs.detectCliRuntimesAsync()
-    expect(runtimes[1]?.via).toBe(home.path('.nvm/versions/node/v24.1.0/bin/codex'))
+    expect(runtimes[1]?.via).toBe(home.path(`${folder}/codex`))
     expect(home.environment.PATH).toBe(PATH)
   })
 

@@ -124,6 +124,9 @@ async function shellFolders(home: string): Promise<string[]> {
     '.local/share/mise/shims',
     '.bun/bin',
     '.npm-global/bin',
+    // on a Mac they have other places
+    ...['.local/share', 'Library'].flatMap((data) => [`${data}/pnpm/bin`, `${data}/pnpm`]),
+    ...['.local/share', 'Library/Application Support'].map((data) => `${data}/fnm/aliases/default/bin`),
     ...Object.values(AGENT_OF).flatMap(({ programFolder }) => programFolder ?? []),
   ]
   return [...versions.map((version) => join(nvm, version, 'bin')), ...others.map((folder) => join(home, folder))]
