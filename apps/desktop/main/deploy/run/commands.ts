@@ -112,7 +112,7 @@ export function isSameButForTime(commands: readonly string[], own: readonly stri
 
 const SCRIPT = /^[\w./~-]+\.(?:sh|py|js|mjs|jar)$/
 
-/** The file that is started instead of the user's own, where that alone makes the difference between the commands. */
+/** The file that the user has meant, where a slip in its name alone makes the difference between the commands. */
 export function otherScript(
   command: string,
   own: string,
@@ -121,7 +121,16 @@ export function otherScript(
   const place = theirs.findIndex((word, at) => word !== ours[at])
   const [script = '', ownScript = ''] = [theirs[place], ours[place]]
   const isOnlyThat = theirs.length === ours.length && theirs.with(place, ownScript).join(' ') === ours.join(' ')
-  return place >= 0 && isOnlyThat && SCRIPT.test(script) && SCRIPT.test(ownScript) ? { script, ownScript } : undefined
+  const isMeant = SCRIPT.test(script) && SCRIPT.test(ownScript) && isSlip(ownScript, script)
+  return place >= 0 && isOnlyThat && isMeant ? { script, ownScript } : undefined
+}
+
+/** One letter too many, one missing, a wrong one, or two in the wrong order. Any other name is another script. */
+function isSlip(written: string, meant: string): boolean {
+  const place = Array.from(written).findIndex((letter, at) => letter !== meant[at])
+  const [own, other] = place < 0 ? ['', meant.slice(written.length)] : [written.slice(place), meant.slice(place)]
+  const isSwapped = own[0] === other[1] && own[1] === other[0] && own.slice(2) === other.slice(2)
+  return isSwapped || own.slice(1) === other || own === other.slice(1) || own.slice(1) === other.slice(1)
 }
 
 /** Names the version and the backups of each run. */

@@ -247,11 +247,14 @@ test('a start command whose file has another name is mended unasked, where that 
   expect(learnt()).toMatchObject([{ newCmd: 'sh start.sh' }])
 })
 
-test('a script that fails is not replaced by another one that lies beside it', async () => {
-  write({ 'home/app.sh': 'exit 1', 'home/reset.sh': 'touch reset' })
-  results['sh app.sh'] = { ok: false, output: 'port in use' }
-  verdicts['sh app.sh'] = { ok: false, reason: 'busy', fixedCmd: 'sh reset.sh' }
-  await runner().deployRestartExecute(order({ steps: [card('a', 'restart', ['sh app.sh'])] }))
+test.each([
+  ['one that fails', 'resed.sh', 'port in use'],
+  ['one that is missing', 'refresh.sh', 'No such file or directory'],
+])('no script takes the place of %s, only because it lies there', async (_case, own, output) => {
+  write({ 'home/resed.sh': 'exit 1', 'home/reset.sh': 'touch reset' })
+  results[`sh ${own}`] = { ok: false, output }
+  verdicts[`sh ${own}`] = { ok: false, reason: 'try that', fixedCmd: 'sh reset.sh' }
+  await runner().deployRestartExecute(order({ steps: [card('a', 'restart', [`sh ${own}`])] }))
   expect(questions()).toHaveLength(1)
   expect(existsSync(join(root, 'home/reset'))).toBe(false)
 })
