@@ -13,11 +13,16 @@ test.each([
   const infoOf = providerInfos(
     { shellStreamList: () => [terminal] },
     {
-      store: { providerGet: (id) => ({ id, name: names[id] }) as never, providerList: () => [] },
+      store: { providerGet: (id) => ({ id, name: names[id], model: '' }) as never, providerList: () => [] },
       resolveLiveProviderId: () => active,
     },
   )
   const atStart = infoOf('tsh_a')
   active = 'p-new'
+  expect(infoOf('tsh_a', atStart).providerName).toBe(now)
+
+  // the way back, on which a running agent keeps what it has followed
+  active = null
+  Object.assign(terminal, { effectiveProviderId: effectiveProviderId ?? (cmd === 'claude' ? 'p-new' : null) })
   expect(infoOf('tsh_a', atStart).providerName).toBe(now)
 })

@@ -31,8 +31,10 @@ export function providerInfos(
   return (sessionId, atStart) => {
     const terminal = terminals.shellStreamList().find((other) => other.sessionId === sessionId)
     const kind = switchableIn(terminal?.meta?.cmd ?? '')
-    const isFollowing = kind && terminal?.effectiveProviderId === null && AGENT_OF[kind].providers.ownSettings
-    if (atStart && !isFollowing) return atStart
+    // one that has followed a switch may also have stayed behind on the way back
+    const isOther = terminal && terminal.effectiveProviderId !== atStart?.providerId
+    const mayChange = kind && AGENT_OF[kind].providers.ownSettings
+    if (atStart && !(isOther && mayChange)) return atStart
     if (!kind) return {}
     let providerId: string | null
     try {
@@ -42,7 +44,8 @@ export function providerInfos(
     }
     if (!providerId) return { providerName: OFFICIAL }
     const entry = providers.store.providerGet(providerId)
-    const model = splitModelDecl(entry?.model ?? '').base
-    return { providerId, ...(entry?.name && { providerName: entry.name }), ...(model && { model }) }
+    if (!entry) return {}
+    const model = splitModelDecl(entry.model).base
+    return { providerId, providerName: entry.name, ...(model && { model }) }
   }
 }
