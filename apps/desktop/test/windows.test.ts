@@ -78,7 +78,7 @@ test('a full screen keeps a strip for the tasks, and gives it up with them', asy
 test('the pet shows and hides the main window, and stays where it is dragged', async () => {
   await main.evaluate(() => window.kelvaron.closeMainWindow())
   expect(await main.state()).toMatchObject({ visible: false })
-  await pet.click('打开Pelora')
+  await pet.click('打开Pelora', { count: 2 })
   await waitFor(async () => (await main.state()).visible, 'the main window')
 
   const before = await pet.bounds()

@@ -7,11 +7,15 @@ import { EmoPet } from './EmoPet.tsx'
 import { fixedPet, PetDrag, type PetKind } from './pet-rules.ts'
 import { usePetState } from './pet-state-machine.ts'
 
+/** What stands on a desktop is often clicked twice: the second click would hide the window again. */
+const DOUBLE_CLICK_MS = 500
+
 /** The pet in its own little window: a click shows or hides the main window, a drag moves the pet. */
 export function FloatingIcon() {
   const kind = usePetKind()
   const state = usePetState()
   const press = useRef<{ readonly pointerId: number; readonly drag: PetDrag } | undefined>(undefined)
+  const clickedAt = useRef(Number.NEGATIVE_INFINITY)
   const [dragging, setDragging] = useState(false)
 
   const release = (event: PointerEvent<HTMLButtonElement>): PetDrag | undefined => {
@@ -41,7 +45,9 @@ export function FloatingIcon() {
       }}
       onPointerUp={(event) => {
         const drag = release(event)
-        if (drag && !drag.isDragging) void callBridge('toggleMainWindow')
+        if (!drag || drag.isDragging) return
+        if (event.timeStamp - clickedAt.current > DOUBLE_CLICK_MS) void callBridge('toggleMainWindow')
+        clickedAt.current = event.timeStamp
       }}
       onPointerCancel={release}
       onClick={(event) => {
