@@ -16,17 +16,16 @@ function queue(items: readonly TaskItem[], rest: Partial<TaskQueueState> = {}): 
 
 const ids = (items: readonly TaskItem[]) => items.map(({ id }) => id).join(' ')
 
-test('an older task stays on the list until the day after its end', () => {
+test('an older task stays on the list until it is settled', () => {
   const items = [
     task('open', { createdAt: yesterday }),
     task('review', { createdAt: yesterday, status: 'needs_review' }),
-    task('done', { createdAt: yesterday, status: 'done', finishedAt: yesterday }),
+    task('done', { createdAt: yesterday, status: 'done' }),
     task('aborted', { createdAt: yesterday, status: 'aborted' }),
-    task('overnight', { createdAt: yesterday, status: 'done', finishedAt: today }),
     task('new', { status: 'done' }),
   ]
-  expect(ids(tasksOfDay(items, '2026-06-10', '2026-06-10'))).toBe('open review overnight new')
-  expect(ids(tasksOfDay(items, '2026-06-09', '2026-06-10'))).toBe('open review done aborted overnight')
+  expect(ids(tasksOfDay(items, '2026-06-10', '2026-06-10'))).toBe('open review new')
+  expect(ids(tasksOfDay(items, '2026-06-09', '2026-06-10'))).toBe('open review done aborted')
 })
 
 test.each([

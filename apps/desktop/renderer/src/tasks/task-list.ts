@@ -27,10 +27,9 @@ export const canMove = (task: TaskItem) => !isBusy(task) && !isFinished(task)
 
 const STRETCH = 50
 
-/** Today shows older tasks too, while they are open and on the day they end; any other day shows what was written on it. */
+/** Today shows older tasks too while they are open; any other day shows what was written on it. */
 export function tasksOfDay(items: readonly TaskItem[], day: string, today: string): readonly TaskItem[] {
-  const isTodays = (task: TaskItem) => !isClosed(task) || dayKeyOf(task.finishedAt ?? 0) === today
-  return items.filter((task) => (day === today && isTodays(task)) || dayKeyOf(task.createdAt) === day)
+  return items.filter((task) => (day === today && !isClosed(task)) || dayKeyOf(task.createdAt) === day)
 }
 
 export function countByDay(items: readonly TaskItem[]): ReadonlyMap<string, number> {
