@@ -30,6 +30,8 @@ const QUIET_MS = 1000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
+/** The client obeys Ctrl-C, and what it has started elsewhere goes on where that has no terminal. */
+const RUNS_ELSEWHERE = /\b(?:(?:docker|podman|kubectl)\s+exec|ssh)\s+(?!-\w*t)/
 /** For the login that ends what runs at a stop. Given up, nobody would know what still runs. */
 const END_MS = 30_000
 
@@ -124,7 +126,8 @@ export class DeployMainSession implements MainSession {
     // a line that is lost later says nothing of a command that has ended before
     const isCut = this.#run.signal.aborted && session?.isIdle === false && this.#state.isOpen
     // half of an update must not go on by itself after a stop; a service may, or there would be none
-    const goesOn = isCut && (session.isService || !(await this.#endLine(session)))
+    const isEnded = isCut && !session.isService && (await this.#endLine(session))
+    const goesOn = isCut && (!isEnded || RUNS_ELSEWHERE.test(this.#command))
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state

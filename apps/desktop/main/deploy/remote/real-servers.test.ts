@@ -453,6 +453,21 @@ test.concurrent.for(['in a container', 'that shows a log', 'that is over before 
   },
 )
 
+test.concurrent.for([
+  ['docker exec app ./build', 'docker exec app ./build'],
+  ['docker exec -it app ./build', undefined],
+] as const)(
+  'a stop knows that a container gets the key only through a terminal: %s',
+  async ([line, named], context) => {
+    const { stage, session } = await scene('bash', context)
+    // as the client does
+    await session.sshExec('docker() { echo begun; sleep 60; }')
+    await session.sshExec(line, { onLine: () => stage.run.stop() })
+    expect(await session.close()).toBe(named)
+    await stage.allClosed()
+  },
+)
+
 test.concurrent('a stop ends one command at once, also where nobody can log in a second time', async (context) => {
   const { stage, session, home } = await scene('bash', context)
   await session.open()

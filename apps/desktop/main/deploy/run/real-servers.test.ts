@@ -220,6 +220,8 @@ test.concurrent('who answers late writes over nothing that a colleague has publi
   const { stage, home, target, read, publish } = await scene('bash', context, 'copy')
   const colleague = DeployStage.at(stage.host)
   context.onTestFinished(() => colleague.close())
+  // a busy server may take its time to see that the line is lost
+  colleague.answer = () => ({ action: 'retry' })
   const [backup, upload] = target.steps
   const steps = [backup!, { ...card('custom', {}), commands: ['test -e ready'], params: undefined }, upload!]
   stage.answer = async () => {
