@@ -202,7 +202,7 @@ export class TaskPump {
     return wasGone && runtime.isAgentGone && !runtime.isAgentAsleep
   }
 
-  /** The agent that has the task has ended, and another program is there: often the same one, started again. */
+  /** The agent that has the task has ended, and another one is there: often the same, started again. */
   #isReplaced(sessionId: string): boolean {
     const { process } = this.#table.runtime(sessionId)
     if (!process || !this.#current(sessionId)) return false

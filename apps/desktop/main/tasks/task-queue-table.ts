@@ -8,7 +8,7 @@ interface QueueRuntime {
   autoGraceUntil: number
   /** When the current task was handed to the agent. */
   taskBegunAt: number
-  /** The program that got it. */
+  /** The number of the agent that got it, as far as one can be seen. */
   process?: string | undefined
   /** What its agent had left running before that. */
   leftRunning?: string

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -25,8 +26,7 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       const group = () => [...programsInFront(terminal.pid)].map((command) => command.join(' ').trim())
       await until(() => expect(group()).toEqual(['/bin/bash ./my agent', 'sleep 900']))
       await until(() => {
-        const { group, program, behind = [] } = lineForKeys(terminal.pid) ?? {}
-        expect(Number(program)).toBeGreaterThan(Number(group))
+        const { group, behind = [] } = lineForKeys(terminal.pid) ?? {}
         expect(behind.map(({ pid }) => pid)).toEqual([terminal.pid, Number(group)])
       })
     }
@@ -52,8 +52,15 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
     expect([...stoppedPrograms(terminal.pid)]).toEqual([])
     terminal.write('\x03')
     await inFront(/bash$/)
-    terminal.write(`(bash -c 'exec -a claude sleep 900'; true)\r`)
+    terminal.write(`(sleep 900 & bash -c 'exec -a claude sleep 900'; true)\r`)
     await inFront(/^claude$/)
+    for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
+      Object.defineProperty(process, 'platform', { value: system })
+      await until(() => {
+        const { agent = '' } = lineForKeys(terminal.pid) ?? {}
+        expect(execFileSync('ps', ['-o', 'args=', '-p', agent], { encoding: 'utf8' })).toMatch(/^claude /)
+      })
+    }
   } finally {
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()

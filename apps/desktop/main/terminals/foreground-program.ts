@@ -78,8 +78,8 @@ export function* stoppedPrograms(firstPid: number): Generator<readonly string[]>
 interface LineForKeys {
   /** The programs in front, by the number that they share. */
   readonly group: string
-  /** The number of the first of them. One that was started again has another. */
-  readonly program: string
+  /** The number of the agent among them. Others, such as a server that its start script runs beside it, come and go. */
+  readonly agent: string | undefined
   /** `asleep`: stopped, as by Ctrl+Z. */
   readonly inFront: 'awake' | 'asleep' | 'gone'
   /** What these were started from, outermost first. */
@@ -100,7 +100,8 @@ export function lineForKeys(firstPid: number, held: ReadonlySet<number> = new Se
     const living = [...all].filter(
       ([pid, [state = 'Z', , itsGroup]]) => itsGroup === group && !/^[ZX]/.test(state) && !held.has(Number(pid)),
     )
-    const programs = living.filter(([pid, [, , , name]]) => !isShell((isLinux ? commandOf(pid)[0] : name) ?? ''))
+    const commandIn = ([pid, [, , , ...command]]: (typeof living)[number]) => (isLinux ? commandOf(pid) : command)
+    const programs = living.filter((program) => !isShell(commandIn(program)[0] ?? ''))
     const inFront = new Map(programs.length > 0 ? programs : living)
     const behind = new Set<string>()
     for (const pid of inFront.keys()) {
@@ -111,7 +112,7 @@ export function lineForKeys(firstPid: number, held: ReadonlySet<number> = new Se
     const isAsleep = [...inFront.values()].every(isStill)
     return {
       group,
-      program: [...inFront.keys()][0] ?? '',
+      agent: programs.find((program) => agentOfCommand(commandIn(program)))?.[0],
       inFront: inFront.size === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake',
       behind: [...behind].reverse().map((pid) => ({ pid: Number(pid), isStill: isStill(all.get(pid)!) })),
     }

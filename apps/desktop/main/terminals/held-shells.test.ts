@@ -9,7 +9,7 @@ vi.mock('./foreground-program.ts', async (original) => ({
   foregroundProgram: vi.fn(),
 }))
 
-const awake = { group: '7', program: '7', inFront: 'awake', behind: [] } as const
+const awake = { group: '7', agent: '7', inFront: 'awake', behind: [] } as const
 const asleep = { ...awake, inFront: 'asleep' } as const
 const discard = vi.fn()
 const session = { id: 'a', pty: { pid: 1 }, writer: { discard } } as unknown as Session

@@ -501,7 +501,7 @@ export class ShellBridge implements Terminals {
 
   shellStreamForegroundProcess(sessionId: string): string | undefined {
     const session = this.#sessions.get(sessionId)
-    return session && lineForKeys(session.pty.pid)?.program
+    return session && lineForKeys(session.pty.pid)?.agent
   }
 
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[] {
