@@ -118,10 +118,10 @@ export class AgentView {
   }
 
   /**
-   * Whether it may trust the folder, or who its user is. By its look alone: some agents call themselves ready, and ask
-   * then.
+   * Whether it may trust the folder, who its user is, or whether it may read a file that a task names. By its look alone:
+   * some agents call themselves ready, and ask then.
    */
-  get asksAtStart(): boolean {
+  get asksFirst(): boolean {
     return !isAtShell(this.#screen) && hasQuestion(this.#screen.view(), this.rules())
   }
 

@@ -240,7 +240,8 @@ export class IdleWatch {
     const { agent } = this
     const stillMs = now - this.#lastChangeAt
     const asksInNewForm = this.#asksInNewForm()
-    this.question.look((this.#isAtWork && agent.offersChoice) || (this.#isNew && agent.asksAtStart) || asksInNewForm)
+    const isBeforeWork = this.#isNew || this.#task?.sawWork === false
+    this.question.look((this.#isAtWork && agent.offersChoice) || (isBeforeWork && agent.asksFirst) || asksInNewForm)
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
     if (this.agent.isInTurn) return
     if (this.#task) {

@@ -777,6 +777,24 @@ test('a question of trust is told also when a task was pasted right before it', 
   expect(questions).toEqual([expect.stringContaining('Do you trust')])
 })
 
+test('an agent that calls itself ready, and asks before it begins with a task, is heard at each task', async () => {
+  const questions: string[] = []
+  watcher.onCliQuestion((_, question) => questions.push(question))
+  const ready = `\x1b]0;◇  Ready\x07${IDLE}`
+  print(ready)
+  await wait(3)
+  watcher.armCliTask('a', TASK)
+  print('\x1b]0;✦  Working…\x07')
+  await wait(3)
+  print(ready)
+  await wait(3)
+  watcher.armCliTask('a', 't_next_0001')
+  const keys = 'Enter to select · ↑/↓ to navigate'
+  print(`\x1b[2J\x1b[HDo you want to allow this read?\r\n│ ● 1. Yes\r\n│   2. No\r\n│ ${keys}`)
+  await wait(10)
+  expect(questions).toEqual(['Do you want to allow this read?'])
+})
+
 test.each([
   ['its kind', '\x1b[c', '\x1b[?1;2c'],
   ['the place of the cursor', 'ab\x1b[6n', '\x1b[1;3R'],
