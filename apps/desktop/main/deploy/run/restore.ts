@@ -148,16 +148,17 @@ const KEEP_FILE = `
 
 /**
  * For each saved file such as `app.pid`: does the process run that the one in its place names? The old file names one that
- * has long ended, and a start script would leave the running service alone, or end somebody else's.
+ * has long ended, and a start script would leave the running service alone, or end somebody else's. The copy stays whole: it
+ * may consist of that file.
  */
-const DROP_ENDED = `
+const RENEW_NUMBERS = `
   b=$1 s=$2
   shift 2
   for o; do
     f=$s\${o#"$b"}
     [ -f "$f" ] || continue
     ${IF_LIVING}
-    rm -f "$o"
+    cp -af "$f" "$o"
   done
   :`
 
@@ -194,7 +195,7 @@ export function keepReplaced(restore: string, stamp: string): Keep | undefined {
     ],
     restore: isPair ? `${begin}cp -af -T ${kept} ${to}` : `${begin}cp -af ${kept}/. ${to}/`,
     discard: `${begin}rm -rf -- ${kept}`,
-    processes: `${begin}find ${part ?? from} ${NUMBERS} -exec ${script(DROP_ENDED, from, to, '{} +')}`,
+    processes: `${begin}find ${part ?? from} ${NUMBERS} -exec ${script(RENEW_NUMBERS, from, to, '{} +')}`,
   }
 }
 

@@ -262,14 +262,18 @@ test.concurrent('single files that were moved away come back, and so does what t
   const texts = () =>
     ['index.html', 'uploads/customer.jpg'].map((name) => readFileSync(onServer(`site/${name}`), 'utf8'))
   const old = texts()
-  const files = { scope: 'files', files: 'index.html, uploads/customer.jpg', mode: 'move', prefix: 'site' }
+  const files = { scope: 'files', files: 'index.html, uploads/customer.jpg, app.pid', mode: 'move', prefix: 'site' }
   const steps = [
     card('backup', { srcDir: '~/site', backupRoot: '~/backups', ...files }),
     card('upload', { dest: '~/site' }),
   ]
   write(project, { 'index.html': 'new', 'uploads/customer.jpg': 'new' })
-  const back = await goBack({}, await publish({ localArtifactDir: project, steps }))
-  expect(texts()).toEqual(old)
+  write(onServer('site'), { 'app.pid': '99999999' })
+  const published = await publish({ localArtifactDir: project, steps })
+  // the service was started since
+  write(onServer('site'), { 'app.pid': `${process.pid}` })
+  const back = await goBack({}, published)
+  expect([...texts(), readFileSync(onServer('site/app.pid'), 'utf8')]).toEqual([...old, `${process.pid}`])
   await goBack({}, back)
   expect([texts(), stage.questions(), lost()]).toEqual([['new', 'new'], [], []])
 })
