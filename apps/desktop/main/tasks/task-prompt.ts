@@ -31,7 +31,8 @@ export function isPromptOf(taskId: string, prompt: string): boolean {
 /** A task's text that an agent has given back, as far as its input box shows it. */
 export function isFromPrompt(inputText: string): boolean {
   const text = inputText.replace(/\s/g, '')
-  return text.startsWith(FIRST_LINE) || text.includes(TASK_DONE_PREFIX) || /^\[past/i.test(text)
+  const hasEnd = [TASK_DONE_PREFIX, PROMPT_ECHOES[0]].some((words) => text.includes(words))
+  return text.startsWith(FIRST_LINE) || hasEnd || /^\[past/i.test(text)
 }
 
 /** Any of these stands where an agent has taken in such a text: its end, or that something was pasted. */

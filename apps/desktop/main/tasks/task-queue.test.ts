@@ -393,10 +393,13 @@ describe('Enter', () => {
     expect(written.slice(1)).toEqual([ENTER])
   })
 
-  test('waits while the user writes, and until he has taken that back', async () => {
+  test.each([
+    ['', { hasUnsentInput: true }],
+    [' behind a text that fills the pane, without an edge', { hasInputBox: false, output: '再跟一句话结果摘要。' }],
+  ])('waits while the user writes%s, and until he has taken that back', async (_, box) => {
     const { queue, terminal, written, armed } = started('a')
     await vi.advanceTimersByTimeAsync(500)
-    terminal(T, { types: true, typedText: 'he', hasUnsentInput: true })
+    terminal(T, { types: true, typedText: 'he', ...box })
     await vi.advanceTimersByTimeAsync(60_000)
     expect(written).toHaveLength(1)
     expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'letters' })
@@ -407,6 +410,14 @@ describe('Enter', () => {
     // the time for its first sign of work begins now
     expect(armed.has(T)).toBe(true)
     expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+  })
+
+  test('isn’t for what its user writes next, who has sent the text himself', async () => {
+    const { terminal, written } = started('a')
+    await vi.advanceTimersByTimeAsync(500)
+    terminal(T, { types: true, typedText: 'and', inputText: 'and', agent: 'busy', hasWorked: true })
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(written).toHaveLength(1)
   })
 
   test('is never pressed into a shell; the text is taken away from its prompt', async () => {

@@ -421,7 +421,7 @@ export class TaskSubmissions {
       this.#postpone(sessionId, submission)
       return
     }
-    if (!this.#stands(sessionId, submission)) {
+    if (!this.#stands(sessionId, submission) || this.#isUsersNext(sessionId, submission)) {
       this.#lookForText(sessionId, submission)
       return
     }
@@ -528,6 +528,12 @@ export class TaskSubmissions {
     return this.#echoes(sessionId, words) > echoes
   }
 
+  /** He has sent the text himself, and writes his next message while the agent works. */
+  #isUsersNext(sessionId: string, submission: Submission): boolean {
+    const text = this.#sensing.getInputText(sessionId)
+    return text !== '' && this.#hasTyped(sessionId, submission) && !isFromPrompt(text)
+  }
+
   #echoes(sessionId: string, words: readonly string[] = PROMPT_ECHOES): number {
     return words.reduce((sum, echo) => sum + this.#sensing.countOnScreen(sessionId, echo), 0)
   }
@@ -557,7 +563,9 @@ export class TaskSubmissions {
   /** Beside the task's text stands something that the user has written: since then, or before, and was drawn only now. */
   #hasLetters(sessionId: string, submission: Submission): boolean {
     const text = this.#terminals.shellStreamTypedText(sessionId)
-    if (text === '' || !this.#sensing.hasUnsentInput(sessionId)) return false
+    // a text that fills the pane leaves no edge of the box there
+    const mayStand = !this.#sensing.hasInputBox(sessionId) || this.#sensing.hasUnsentInput(sessionId)
+    if (text === '' || !mayStand) return false
     return text !== submission.typedText || this.#sensing.getInputText(sessionId).startsWith(text)
   }
 
