@@ -118,10 +118,10 @@ export class AgentView {
   }
 
   /**
-   * Whether it may trust the folder, who its user is, or whether it may read a file that a task names. By its look alone:
-   * some agents call themselves ready, and ask then.
+   * By its look alone: some agents call themselves ready, and ask then whether they may trust the folder or read a file, or
+   * whether they should go on.
    */
-  get asksFirst(): boolean {
+  get looksAsking(): boolean {
     return !isAtShell(this.#screen) && hasQuestion(this.#screen.view(), this.rules())
   }
 

@@ -240,12 +240,12 @@ export class IdleWatch {
     const { agent } = this
     const stillMs = now - this.#lastChangeAt
     const asksInNewForm = this.#asksInNewForm()
-    const isBeforeWork = this.#isNew || this.#task?.sawWork === false
-    this.question.look((this.#isAtWork && agent.offersChoice) || (isBeforeWork && agent.asksFirst) || asksInNewForm)
+    const asksUnsaid = (this.#isNew || (this.#task && agent.word !== 'working')) && agent.looksAsking
+    this.question.look((this.#isAtWork && agent.offersChoice) || asksUnsaid || asksInNewForm)
     if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
     if (this.agent.isInTurn) return
     if (this.#task) {
-      if (this.#isUnsent(this.#task) || asksInNewForm) return
+      if (this.#isUnsent(this.#task) || this.question.isSeen) return
       this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
     } else if (this.#state === 'busy' && !agent.isStarting && !agent.isLoadingSince(stillMs)) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)

@@ -46,6 +46,7 @@ test.each([
   ['gemini', ['✦ Look.', `╭${rule}╮`, '│ ✓  Shell ls', `╰${rule}╯`, '', '✦ Done.', '  Bye.'], { text: 'Done.\nBye.' }],
   ['gemini', ['✦ Done.', '', rule, ' Shift+Tab to accept edits'], { text: 'Done.' }],
   ['gemini', ['✦ I will', '', 'ℹ Request cancelled.'], { wasStopped: true }],
+  ['gemini', ['✦ I will', '', 'ℹ A potential loop was detected. The request has been halted.'], { wasStopped: true }],
   [
     'gemini',
     ['✕ [API Error: {"error":{"code":401,"message":"no key"}}]', 'ℹ This request failed. Press F12'],

@@ -777,7 +777,10 @@ test('a question of trust is told also when a task was pasted right before it', 
   expect(questions).toEqual([expect.stringContaining('Do you trust')])
 })
 
-test('an agent that calls itself ready, and asks before it begins with a task, is heard at each task', async () => {
+test.each([
+  ['before it begins with a later task', '', '1. Yes\r\n│ Enter to select · ↑/↓ to navigate'],
+  ['in the middle of one', '\x1b]0;✦  Working…\x07', '1. Keep loop detection enabled (esc)'],
+])('an agent that calls itself ready, and asks %s, has not finished', async (_case, work, menu) => {
   const questions: string[] = []
   watcher.onCliQuestion((_, question) => questions.push(question))
   const ready = `\x1b]0;◇  Ready\x07${IDLE}`
@@ -788,11 +791,14 @@ test('an agent that calls itself ready, and asks before it begins with a task, i
   await wait(3)
   print(ready)
   await wait(3)
+  expect(events).toContain(`done ${TASK}`)
   watcher.armCliTask('a', 't_next_0001')
-  const keys = 'Enter to select · ↑/↓ to navigate'
-  print(`\x1b[2J\x1b[HDo you want to allow this read?\r\n│ ● 1. Yes\r\n│   2. No\r\n│ ${keys}`)
-  await wait(10)
-  expect(questions).toEqual(['Do you want to allow this read?'])
+  print(work)
+  await wait(3)
+  print(`\x1b]0;◇  Ready\x07\x1b[2J\x1b[HShall I go on?\r\n│ ● ${menu}`)
+  await wait(60)
+  expect(questions).toEqual(['Shall I go on?'])
+  expect(events).not.toContain('done t_next_0001')
 })
 
 test.each([

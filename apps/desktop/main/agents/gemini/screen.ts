@@ -11,7 +11,11 @@ export const screen: ScreenRules = {
   placeholders: ['> Type your message or @path/to/file', '* Type your message or @path/to/file'],
   work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
   cursor: '●',
-  questions: [/│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/, /│\s*●\s*1\. (?:Allow once|Trust folder|Sign in)/],
+  questions: [
+    /│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/,
+    /│\s*●\s*1\. (?:Allow once|Trust folder|Sign in)/,
+    /│\s*●\s*\d\. (?:Keep|Disable) loop detection/,
+  ],
   choice: /Entertoselect/,
   panels: [/\(press esc to close\)|use enter to select|\(press enter to submit,/i, /│\s*●\s*\d+[.)]\s/],
   sidePanel: /^ Press q to exit/,
@@ -27,9 +31,9 @@ export const screen: ScreenRules = {
   folded: /\.\.\. (?:first |last )?\d+ (?:lines? )?hidden\b/,
   sent: /^ > \S/,
   // its advice on a failure begins like the notice that a request was cancelled
-  message: /^(?:[✦✕] |ℹ (?=Request cancelled))/,
+  message: /^(?:[✦✕] |ℹ (?=Request cancelled|A potential loop))/,
   afterMessage: /^ {20,}\S|^Press Ctrl\+/,
-  stopped: /^ℹ Request cancelled/,
+  stopped: /^ℹ (?:Request cancelled|A potential loop)/,
   refused: /(?:^|\n)│ - {2}\S/,
   failed: /^✕ \[API Error: (?<reason>[\s\S]*?)\]\s*(?:ℹ|$)/,
 }
