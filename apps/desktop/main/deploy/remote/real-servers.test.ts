@@ -474,7 +474,8 @@ test.concurrent('a stop ends one command at once, also where nobody can log in a
   appendFileSync(join(home, '.bash_profile'), 'sleep 60\n')
   const build = '#!/bin/sh\ntrap "touch ended; exit 3" INT TERM; echo begun; sleep 60 & wait'
   writeFileSync(join(home, 'site/build'), build, { mode: 0o755 })
-  await session.sshExec('cd site && ./build 2>&1', { onLine: () => stage.run.stop() })
+  await session.sshExec('PATH=~/site:$PATH')
+  await session.sshExec('cd site && build 2>&1', { onLine: () => stage.run.stop() })
   const stoppedAt = performance.now()
   const close = session.close()
   await waitFor(() => existsSync(join(home, 'site/ended')), 'the end of the command')
@@ -483,15 +484,18 @@ test.concurrent('a stop ends one command at once, also where nobody can log in a
   await stage.allClosed()
 })
 
-test.concurrent('a stopped script does not go on behind a program that takes the key and ends by itself', async (context) => {
-  const { stage, session, home } = await scene('bash', context)
-  const program = `sh -c 'trap "exit 0" INT TERM; echo begun; sleep 60 & wait'`
-  writeFileSync(join(home, 'deploy.sh'), `${program}\nrm -rf site`)
-  await session.sshExec('bash deploy.sh', { onLine: () => stage.run.stop() })
-  expect(await session.close()).toBe(undefined)
-  expect(existsSync(join(home, 'site/index.html'))).toBe(true)
-  await stage.allClosed()
-})
+test.concurrent.for(['bash deploy', 'cd . && ./deploy'])(
+  'a stopped script does not go on behind a program that takes the key and ends by itself: %s',
+  async (command, context) => {
+    const { stage, session, home } = await scene('bash', context)
+    const program = `sh -c 'trap "exit 0" INT TERM; echo begun; sleep 60 & wait'`
+    writeFileSync(join(home, 'deploy'), `#!/bin/bash\n${program}\nrm -rf site`, { mode: 0o755 })
+    await session.sshExec(command, { onLine: () => stage.run.stop() })
+    expect(await session.close()).toBe(undefined)
+    expect(existsSync(join(home, 'site/index.html'))).toBe(true)
+    await stage.allClosed()
+  },
+)
 
 test.concurrent('a shell of another kind is named at once', async (context) => {
   const { stage, session, end } = await scene('fish', context)
