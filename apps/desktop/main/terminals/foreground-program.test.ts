@@ -16,6 +16,8 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
   writeFileSync(script, '#!/bin/bash\nsleep 900\ntrue\n', { mode: 0o755 })
   const inFront = (program: RegExp) => until(() => expect(foregroundProgram(terminal.pid)).toMatch(program))
   const { platform } = process
+  // `ps` cuts its lines at the width of a terminal, on a Mac also without one
+  vi.stubEnv('COLUMNS', '20')
   const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: folder })
   try {
     await inFront(/bash$/)
@@ -62,6 +64,7 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
       })
     }
   } finally {
+    vi.unstubAllEnvs()
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()
     rmSync(folder, { recursive: true })

@@ -169,7 +169,7 @@ function* groupAtWorkFromProc(firstPid: number): Generator<ProgramAtWork> {
 
 /** In a single question, and without holding up everything else: it is asked again and again. */
 async function groupAtWorkFromPs(firstPid: number): Promise<ProgramAtWork[]> {
-  const { stdout } = await run('ps', ['-axo', 'pid=,pgid=,tpgid=,state=,time=,args='], {
+  const { stdout } = await run('ps', ['-axwwo', 'pid=,pgid=,tpgid=,state=,time=,args='], {
     ...PS_OPTIONS,
     timeout: 30_000,
   })
@@ -225,7 +225,7 @@ const run = promisify(execFile)
 const PS_OPTIONS = { encoding: 'utf8', timeout: 1000, maxBuffer: 2 ** 26 } as const
 
 function ps(...options: readonly string[]): string[][] {
-  return rowsOf(execFileSync('ps', options, PS_OPTIONS))
+  return rowsOf(execFileSync('ps', ['-ww', ...options], PS_OPTIONS))
 }
 
 function rowsOf(output: string): string[][] {
