@@ -1,5 +1,6 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { deployTarget, read } from '@kelvaron/shared'
 import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
@@ -96,6 +97,25 @@ test.concurrent('a line that breaks before the start is soon there again, and no
   stage.host.drop()
   expect(await starting).toMatchObject({ ok: true })
   expect(stage.questions()).toEqual([])
+  await stage.allClosed()
+})
+
+test('who waits on for a start that takes long is not asked again at once', async (context) => {
+  const { stage, start } = await scene(context)
+  const { home } = stage.host
+  stage.answer = () => ({ action: 'retry' })
+  writeFileSync(join(home, 'health'), '{"status":"UP"}')
+  const now = performance.now.bind(performance)
+  const build = `touch begun; until [ -e built ]; do sleep 0.1; done`
+  const starting = start(build, 'cat health')
+  await waitFor(() => existsSync(join(home, 'begun')), 'the build')
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 100_000)
+  context.onTestFinished(() => clock.mockRestore())
+  await waitFor(() => stage.questions().length > 0, 'the question')
+  await pause(1000)
+  expect(stage.questions()).toEqual([expect.stringContaining('命令仍在执行')])
+  writeFileSync(join(home, 'built'), '')
+  expect(await starting).toMatchObject({ ok: true })
   await stage.allClosed()
 })
 

@@ -54,6 +54,8 @@ class Launch {
   /** Since when the user is being asked, such as for the password of `sudo`. */
   #askingSince: number | undefined
   #askedMs = 0
+  /** The user has chosen to go on waiting, and isn't asked a second time. */
+  #isPatient = false
   #limitMs: number
   readonly #startedAt = steadyNow()
   readonly #run: DeployRunContext
@@ -184,7 +186,7 @@ class Launch {
     for (;;) {
       if (end.state === 'asks' && end.question !== 'more input') end = await this.#ask(end)
       else if (end.state !== 'late') break
-      else if (this.isUnclear && this.runningMs >= UNCLEAR_MS) end = await this.#ask(end)
+      else if (this.isUnclear && !this.#isPatient && this.runningMs >= UNCLEAR_MS) end = await this.#ask(end)
       else end = await this.#session.wait(PAUSE_MS)
       if (this.isService || this.#isClosed) break
     }
@@ -203,6 +205,7 @@ class Launch {
       if (open.state === 'asks') return await answerServer(this.#run, this.#session, this.#command, open, PAUSE_MS)
       const answer = await askToWait(this.#run, this.#session, this.#command, open, { waitedMs, mayBeService: true })
       this.isService = answer.isLeft
+      this.#isPatient = true
       this.#limitMs = waitedMs + WAIT_AGAIN_MS
       return answer.end
     } finally {
