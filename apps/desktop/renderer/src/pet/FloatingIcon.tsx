@@ -7,7 +7,7 @@ import { EmoPet } from './EmoPet.tsx'
 import { fixedPet, PetDrag, type PetKind } from './pet-rules.ts'
 import { usePetState } from './pet-state-machine.ts'
 
-/** What stands on a desktop is often clicked twice: the second click would hide the window again. */
+/** What stands on a desktop is often clicked twice, to open it: the second click must not hide the window again. */
 const DOUBLE_CLICK_MS = 500
 
 /** The pet in its own little window: a click shows or hides the main window, a drag moves the pet. */
@@ -46,7 +46,8 @@ export function FloatingIcon() {
       onPointerUp={(event) => {
         const drag = release(event)
         if (!drag || drag.isDragging) return
-        if (event.timeStamp - clickedAt.current > DOUBLE_CLICK_MS) void callBridge('toggleMainWindow')
+        const isSecond = event.timeStamp - clickedAt.current < DOUBLE_CLICK_MS
+        void callBridge(isSecond ? 'showMainWindow' : 'toggleMainWindow')
         clickedAt.current = event.timeStamp
       }}
       onPointerCancel={release}
