@@ -484,7 +484,7 @@ test.concurrent('a stop ends one command at once, also where nobody can log in a
   await stage.allClosed()
 })
 
-test.concurrent.for(['bash deploy', 'cd . && ./deploy'])(
+test.concurrent.for(['bash deploy', 'cd . && nice ./deploy'])(
   'a stopped script does not go on behind a program that takes the key and ends by itself: %s',
   async (command, context) => {
     const { stage, session, home } = await scene('bash', context)

@@ -60,9 +60,9 @@ export const ONLY_READS =
 
 /**
  * Nothing stands behind the program in front, so that nothing can follow when that takes Ctrl-C for itself. In a script
- * something does, and what is started by its path may be one.
+ * something does, and what is started by its path may be one, also behind `sudo` and the like.
  */
-const ONE_PROGRAM = /^(?!.*\b(?:ba|da|k|z)?sh\b)\s*(?:cd\s[^;&|]*&&\s*)?(?!\s*[.~/])(?:[^;&|]|>&)*$/
+const ONE_PROGRAM = /^\s*(?:cd\s[^;&|]*&&\s*)?(?!.*(?:\b(?:ba|da|k|z)?sh\b|(?<!\S)[.~]*\/))(?:[^;&|]|>&)*$/
 
 /** A login on a server. It ends when its run is stopped. */
 export class SshSession {
