@@ -130,7 +130,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
             <div className="group--near">
               <TextField
                 label="密码"
-                note={server?.passwordSet && !form.password ? passwordNote(server, form) : undefined}
+                note={server?.passwordSet && !form.password ? '已设置（留空保持不变）' : undefined}
                 mono
                 type="password"
                 autoComplete="new-password"
@@ -187,8 +187,4 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
 /** Why a button takes no press. */
 function askFor(missing: readonly string[]): string | undefined {
   return missing.length > 0 ? `请先补全：${missing.join('、')}` : undefined
-}
-
-function passwordNote({ host }: DeployServer, form: ServerForm): string {
-  return host === form.host.trim() ? '已设置（留空保持不变）' : '换了主机，请重新填写'
 }

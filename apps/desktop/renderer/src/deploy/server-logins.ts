@@ -70,15 +70,14 @@ export function missingLogin({ host, user }: ServerForm): string[] {
 
 /**
  * The login that the form describes, also for a test before it is saved. Only the main process can lock a password away;
- * where it can't, the earlier one stays, for its own host. What belongs to the other kind of login goes.
+ * where it can't, the earlier one stays. What belongs to the other kind of login goes.
  */
 export async function serverOfForm(form: ServerForm, earlier: DeployServer | undefined): Promise<DeployServer> {
   const { authType } = form
   const isKey = authType === 'key'
   const typed = isKey ? form.passphrase : form.password
   const fresh = typed ? (await callBridge('safeEncrypt', typed))?.data : ''
-  const kept = earlier?.host === form.host.trim() ? earlier : undefined
-  const blob = fresh || (isKey ? earlier?.passphraseEnc : kept?.sshPasswordEnc)
+  const blob = fresh || (isKey ? earlier?.passphraseEnc : earlier?.sshPasswordEnc)
   const keyPath = form.keyPath.trim()
   return {
     id: earlier?.id || `s-${Date.now()}`,
@@ -88,7 +87,7 @@ export async function serverOfForm(form: ServerForm, earlier: DeployServer | und
     user: form.user.trim(),
     authType,
     ...(!isKey && {
-      passwordSet: Boolean(fresh) || Boolean(kept?.passwordSet),
+      passwordSet: Boolean(fresh) || Boolean(earlier?.passwordSet),
       ...(blob && { sshPasswordEnc: blob }),
     }),
     ...(isKey && {

@@ -122,11 +122,7 @@ export function PresetFormDialog({ groups, initial, isEditing, onSave, onClose }
         </div>
         <Tabs label="会话类型" value={form.type} choices={KINDS} onChange={(type) => change({ type })} />
         {form.type === 'ssh' ? (
-          <SshFields
-            form={form}
-            keepsPassword={isEditing && form.sshHost.trim() === initial.sshHost}
-            onChange={setForm}
-          />
+          <SshFields form={form} isEditing={isEditing} onChange={setForm} />
         ) : (
           <FolderField folder={form.cwd} onChange={(cwd) => change({ cwd })} />
         )}
@@ -169,12 +165,11 @@ function FolderField({ folder, onChange }: { readonly folder: string; readonly o
 
 interface SshFieldsProps {
   readonly form: PresetForm
-  /** When none is typed. */
-  readonly keepsPassword: boolean
+  readonly isEditing: boolean
   readonly onChange: (form: PresetForm) => void
 }
 
-function SshFields({ form, keepsPassword, onChange }: SshFieldsProps) {
+function SshFields({ form, isEditing, onChange }: SshFieldsProps) {
   return (
     <>
       <div className="form__pair form__pair--port">
@@ -207,7 +202,7 @@ function SshFields({ form, keepsPassword, onChange }: SshFieldsProps) {
           type="password"
           autoComplete="new-password"
           value={form.sshPassword}
-          placeholder={keepsPassword ? '留空则保留已存密码' : '可留空'}
+          placeholder={isEditing ? '留空则保留已存密码' : '可留空'}
           onText={(sshPassword) => onChange({ ...form, sshPassword })}
         />
       </div>

@@ -94,9 +94,7 @@ function PresetManager(props: PresetManagerProps) {
 
   function savePreset(form: PresetForm, passwordEnc: string | undefined, edited: SessionPreset | undefined) {
     const id = edited?.id ?? makePresetId('s')
-    // a password goes to no other host
-    const kept = edited?.ssh?.host === form.sshHost.trim() ? edited.ssh.passwordEnc : undefined
-    const saved = presetOfForm(form, id, passwordEnc ?? kept)
+    const saved = presetOfForm(form, id, passwordEnc ?? edited?.ssh?.passwordEnc)
     onChange((current) => putPreset(current, saved, form.groupId))
     endTask()
     if (edited) setSelected({ kind: 'session', id })
