@@ -12,6 +12,9 @@ const lines = (count: number) => Array.from({ length: count }, (_, i) => `line $
 test.each([
   ['a spinner nine lines up', `✻ Thinking…\n${lines(8)}`, true],
   ['a spinner that counts', '  ⠹ Working for 4s · Tip: /goal', true],
+  ['a sign that comes', ' ● Compacting context… · Tip: /goal', true],
+  ['and goes', '   Compacting context… · Tip: /goal', true],
+  ['a context that was made shorter', ' ● Compaction complete (20349 → 896 tokens)', false],
   ['a finished turn', '✻ Baked for 3s · done', false],
   ['a footer seven lines up', `esc to interrupt\n${lines(6)}`, true],
   ['a footer eleven lines up', `esc to interrupt\n${lines(10)}`, false],

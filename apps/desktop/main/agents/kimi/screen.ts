@@ -9,7 +9,12 @@ export const screen: ScreenRules = {
     },
   ],
   placeholders: [],
-  work: [/^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u, /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S/],
+  work: [
+    /^ {2}[🌑🌒🌓🌔🌕🌖🌗🌘](?:\s|$)/u,
+    /^ {2}[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] \S/,
+    // in the middle of a task, with a sign that comes and goes
+    /^ [● ] Compacting context…/,
+  ],
   leftRunning: /\[\d+ (?:task|agent)s? running\]/,
   cursor: '▶→❯',
   questions: [
