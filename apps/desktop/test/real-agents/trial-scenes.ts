@@ -165,7 +165,8 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await terminal.reach(`${asks}: needs_review`)
     await wait(A_WHILE_MS)
     deepEqual(await terminal.tasks(), [`${asks}: needs_review`])
-    equal(stage.writtenKeys().length, 2, 'a paste and an Enter for the task, and no other key')
+    const answers = stage.writtenKeys().filter((reason) => !/^(?:sends )?task /.test(reason))
+    deepEqual(answers, [], 'no key but those that hand over the task')
   },
 
   /** One yes is for one question, also when the agent reads it late and then asks exactly the same once more. */
