@@ -102,9 +102,16 @@ test('waiting tasks change places by mouse and by keyboard', async () => {
     }, row)
   const mouse = (type: string, point: { x: number; y: number }) =>
     tasks.devtools('Input.dispatchMouseEvent', { type, ...point, button: 'left', buttons: 1, clickCount: 1 })
-  const [from, to] = [await middleOf(3), await middleOf(1)]
-  await mouse('mousePressed', from)
-  await wait(600) // a short press is a click
+  let from = await middleOf(3)
+  const pickUp = async () => {
+    from = await middleOf(3)
+    await mouse('mousePressed', from)
+    await wait(1000) // a short press is a click
+    return tasks.evaluate(() => document.querySelector('.tasks__list.is-drag') !== null)
+  }
+  // a notice may have moved the rows at that very moment
+  while (!(await pickUp())) await mouse('mouseReleased', from)
+  const to = await middleOf(1)
   await mouse('mouseMoved', { x: from.x, y: (from.y + to.y) / 2 })
   await mouse('mouseMoved', { x: to.x, y: to.y - 4 })
   await mouse('mouseReleased', { x: to.x, y: to.y - 4 })
