@@ -258,11 +258,6 @@ export interface DeployQuestionAnswer {
   readonly input?: string
 }
 
-/** A backup by `mv` takes the old files away, where `cp` leaves them. */
-export function takesAway(command: string): boolean {
-  return /(?:^|&&)\s*(?:sudo\s+)?(?:\\|\/(?:usr\/)?bin\/)?mv\s/.test(command)
-}
-
 /** Commands with the reason for them. */
 export interface BuildCmdOption {
   readonly cmd: string

@@ -16,10 +16,10 @@ import {
   type ReadBy,
   read,
   record,
-  takesAway,
   text,
   textOrEmpty,
 } from '@kelvaron/shared'
+import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { backupRestoreOf } from './run/backup-command.ts'
 
 const deployOrigin = oneOf('desktop', 'mobile')
@@ -55,7 +55,7 @@ export interface ActiveDeployRun {
 }
 
 /** A restore that undoes a move. After a mere copy everything is still in its place. */
-const TAKEN_AWAY = /^(?:cd .* && )?(?:sudo\s+(?:-n\s+)?)?(?:mv|cp -an)\s/
+const undoesMove = (restore: string) => commandsIn(restore).some(({ text }) => /^(?:mv|cp -an)\s/.test(text))
 
 interface RecordedStep {
   readonly key: string
@@ -137,7 +137,7 @@ export class RunRecorder {
     const { runId, ...run } = this.#run
     const { type: _, ...end } = this.#end ?? { type: 'done', ok: false }
     const backup = end.backup ?? this.#backup
-    const hasTaken = backup?.restores.some((restore) => run.kind === 'rollback' || TAKEN_AWAY.test(restore))
+    const hasTaken = backup?.restores.some((restore) => run.kind === 'rollback' || undoesMove(restore))
     const hasChanged = run.kind !== 'restart' && (end.ok || hasTaken || this.#hasWorkedOnServer())
     const steps = this.#steps.map(({ key, label, lines, status, ms }): DeployRunStep => {
       return { key, label, lines: [...lines], status, ...(ms !== undefined && { ms }) }

@@ -26,6 +26,10 @@ test.each([
   ['codex resume --last "fix it"', 'codex "fix it"'],
   ['codex resume 0199-ab --yolo', 'codex --yolo'],
   ['& "C:\\bin\\claude.exe" -c', '& "C:\\bin\\claude.exe"'],
+  ['& "C:\\my bin\\claude.exe" -c; exit', '& "C:\\my bin\\claude.exe"; exit'],
+  ['claude -c || claude', 'claude'],
+  ['claude -c || claude --model opus', 'claude --model opus'],
+  ['claude -c && echo bye', 'claude && echo bye'],
   ['vim -c set', 'vim -c set'],
 ])('%s without its old conversation is %s', (command, bare) => {
   expect(toBareCommand(command, cliKeyFromCommand(command))).toBe(bare)
@@ -36,6 +40,7 @@ test('only codex resumes with a sub-command', () => {
   expect(isResumeStyleCommand('codex -c model=o3')).toBe(false)
   expect(isResumeStyleCommand('claude --model opus -C')).toBe(true)
   expect(isResumeStyleCommand('claude -p "hello"')).toBe(false)
+  expect(isResumeStyleCommand('claude "say -c"; vim -c set')).toBe(false)
 })
 
 test('a switch goes right behind the program and leaves the rest alone', () => {

@@ -1,27 +1,36 @@
 import { type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { Places } from '../agents/places.ts'
 
-/** As written, with their quotes. */
-function wordsOf(text: string): string[] {
-  return text.match(/(?:"(?:\\[\s\S]|[^"\\])*"?|'[^']*'?|[^\s"'])+/g) ?? []
+/** What the agent gets, as written with its quotes, and the commands behind it: `claude -c || claude`. */
+function partsOf(command: string): { readonly words: readonly string[]; readonly others: string } {
+  // its path may be one of Windows, which no such shell could read
+  const line = `agent ${splitCommand(command)?.rest ?? ''}`
+  const end = commandsIn(line)[0]?.text.length
+  const [, ...words] = line.slice(0, end).match(/(?:"(?:\\[\s\S]|[^"\\])*"?|'[^']*'?|[^\s"'])+/g) ?? []
+  return { words, others: line.slice(end).trimEnd() }
 }
 
 export function isResumeStyleCommand(command: string, cli = cliKeyFromCommand(command)): boolean {
-  return cli !== undefined && AGENT_OF[cli].conversations.continuesOne(splitCommand(command)?.rest.split(/\s+/) ?? [])
+  return cli !== undefined && AGENT_OF[cli].conversations.continuesOne(partsOf(command).words)
 }
 
 /** The same command as a fresh conversation. */
 export function toBareCommand(command: string, cli: CliKind | undefined): string {
-  const line = splitCommand(command)
-  if (!cli || !line) return command.trim()
-  return [line.program, ...AGENT_OF[cli].conversations.fresh(wordsOf(line.rest))].join(' ')
+  const program = splitCommand(command)?.program
+  if (!cli || !program) return command.trim()
+  const { words, others } = partsOf(command)
+  // it says itself how to begin where there is nothing to continue
+  const [, instead = ''] = /^\s*\|\|(.*)$/s.exec(others) ?? []
+  if (cliKeyFromCommand(instead) === cli) return toBareCommand(instead, cli)
+  return [program, ...AGENT_OF[cli].conversations.fresh(words)].join(' ') + others
 }
 
 /** What a command that continues a conversation needs besides. */
 export async function continuedWith(command: string, cwd: string, places: Places): Promise<string> {
   const cli = cliKeyFromCommand(command)
-  const words = wordsOf(splitCommand(command)?.rest ?? '')
+  const { words } = partsOf(command)
   const { conversations } = cli ? AGENT_OF[cli] : {}
   return conversations?.continuesOne(words) ? ((await conversations.continuedWith?.(words, cwd, places)) ?? '') : ''
 }

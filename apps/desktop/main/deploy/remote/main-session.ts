@@ -1,11 +1,12 @@
-import { type DeployServer, type DeployStepKind, randomTail, takesAway } from '@kelvaron/shared'
+import { type DeployServer, type DeployStepKind, randomTail } from '@kelvaron/shared'
+import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
-import { type DeploySsh, isFine, ONLY_READS, type SshSession, STOPPED } from './ssh.ts'
+import { type DeploySsh, isFine, onlyReads, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
 import type {
   CommandOptions,
@@ -149,7 +150,7 @@ export class DeployMainSession implements MainSession {
   }
 
   #begin(session: SshSession, command: string, kind: DeployStepKind | undefined, role: Role): void {
-    session.isService = kind === 'restart' && !ONLY_READS.test(command)
+    session.isService = kind === 'restart' && !onlyReads(command)
     this.#command = command
     this.#shown = role === 'ours' ? undefined : command
     this.#state.begins(session, command, role)
@@ -227,7 +228,8 @@ export class DeployMainSession implements MainSession {
       }
       onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)
       // of several commands in a line the status tells only about the last
-      const isClear = status !== 0 || !/[;|&]/.test(command.replaceAll('&&', ''))
+      const isClear =
+        status !== 0 || commandsIn(command).every(({ joint, isApart }) => !isApart && /^(?:&&)?$/.test(joint))
       if (isClear) return ended({ state: 'free', status, output }, command)
       return {
         ok: false,

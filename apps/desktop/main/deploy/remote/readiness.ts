@@ -1,4 +1,5 @@
 import { type DeployTarget, shq, stripControlSequences } from '@kelvaron/shared'
+import { readShellWords } from '@kelvaron/shared/command-line'
 
 export interface ProbePlan {
   /** Empty: nothing can be asked. */
@@ -25,7 +26,8 @@ export function isBlankProbe(command: string): boolean {
 
 /** Ours, or one like it: its end tells whether anybody has answered, and it can be asked for the status as well. */
 export function isPlainCurl(command: string): boolean {
-  return /^curl\s(?!.*(?:\s-\w*[owiI]\b|--(?:output|write-out|include|head)))[^|;&<>]*$/.test(command)
+  const isPlain = readShellWords(command)?.[0]?.text === 'curl'
+  return isPlain && !/\s-(?:\w*[owiI]\b|-(?:output|write-out|include|head))/.test(command)
 }
 
 /** How to ask the server whether the service is up. Without an artefact only the target's commands tell its name. */

@@ -1,4 +1,5 @@
-import { readShellWords, shellPath } from '@kelvaron/shared'
+import { shellPath } from '@kelvaron/shared'
+import { readShellWords } from '@kelvaron/shared/command-line'
 import type { CommandEnd } from './remote-shell.ts'
 import { mayOpenShell, ours } from './remote-shell-text.ts'
 import {

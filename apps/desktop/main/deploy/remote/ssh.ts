@@ -1,4 +1,5 @@
 import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { inTime } from '../../kit/in-time.ts'
 import { logOf } from '../../kit/log.ts'
@@ -55,14 +56,16 @@ interface Stoppable {
 }
 
 /** These show what comes, for ever, and change nothing. */
-export const ONLY_READS =
-  /^\s*(?:cd\s[^;&|]*&&\s*)?(?:sudo\s+)?(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)[^;&]*$/
+const SHOWS_ON =
+  /^(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)/
 
-/**
- * Nothing stands behind the program in front, so that nothing can follow when that takes Ctrl-C for itself. In a script
- * something does, and what is started by its path may be one, also behind `sudo` and the like.
- */
-const ONE_PROGRAM = /^\s*(?:cd\s[^;&|]*&&\s*)?(?!.*(?:\b(?:ba|da|k|z)?sh\b|(?<!\S)[.~]*\/))(?:[^;&|]|>&)*$/
+export function onlyReads(command: string): boolean {
+  const [first, ...others] = commandsIn(command).filter(({ program }) => program !== 'cd')
+  return first !== undefined && SHOWS_ON.test(first.text) && others.every(({ joint }) => joint === '|')
+}
+
+/** In a script one program follows the other, as in `$(a | b)`, and what is started by its path may be one. */
+const MAY_BE_SCRIPT = /\b(?:ba|da|k|z)?sh\b|(?<!\S)[.~]*\/|(?:\$\(|`).*[;&|]/
 
 /** A login on a server. It ends when its run is stopped. */
 export class SshSession {
@@ -148,7 +151,8 @@ export class SshSession {
 
   /** Behind a program that takes Ctrl-C and ends by itself, the shell goes on with the rest of the line. */
   get mayGoOn(): boolean {
-    return !ONE_PROGRAM.test(this.#command)
+    const [first, ...others] = commandsIn(this.#command).filter(({ program }) => program !== 'cd')
+    return first !== undefined && (first.isApart || others.length > 0 || MAY_BE_SCRIPT.test(first.text))
   }
 
   /**
@@ -180,7 +184,7 @@ export class SshSession {
   async leave(lines: readonly string[]): Promise<boolean> {
     this.#run.signal.removeEventListener('abort', this.#stopped)
     // hang-ups are ignored there, so it would outlive the login
-    if (ONLY_READS.test(this.#command)) await this.interrupt()
+    if (onlyReads(this.#command)) await this.interrupt()
     for (const line of lines) {
       if (this.#isIdle) this.#isIdle = (await this.#shell.run(line, LAST_LINE_MS)).state === 'free'
     }
@@ -404,25 +408,27 @@ const UNFINISHED = {
 }
 
 /** With status 1 and nothing to say these have just found nothing. */
-const LOOKS_FOR =
-  /^(?:sudo\s+)?(?:[\w/]*\/)?(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command\s+-v)\s/
+const LOOKS_FOR = /^(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command)$/
 /** These never fail without a word, so behind a search that has found nothing they have not run at all. */
-const FAILS_ALOUD = /^(?:sudo\s+)?(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)\s/
+const FAILS_ALOUD = /^(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)$/
 
 /** Nothing but its status can be meant by it. */
-const ONLY_TESTS = /^(?:test|\[\[?)\s/
+const ONLY_TESTS = /^(?:test|\[\[?)$/
 
 /**
  * Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called, nor is
  * `test -f app.jar`: nothing may follow it where that fails.
  */
 function mayHaveFoundNothing(command: string): boolean {
-  const last = command.split(/;|\|\|/).at(-1) ?? ''
-  const parts = last.split('&&').map((part) => (part.split('|').at(-1) ?? '').replace(/^[\s({]+/, ''))
+  const all = commandsIn(command)
+  const begin = all.findLastIndex(({ joint }) => /^(?:;|\|\||)$/.test(joint))
+  const last = all.slice(begin)
+  // a pipe ends as its last program does
+  const programs = last.filter((_, at) => last[at + 1]?.joint !== '|').map(({ program }) => program)
   return (
-    parts.some((part) => LOOKS_FOR.test(part)) &&
-    parts.every((part) => LOOKS_FOR.test(part) || FAILS_ALOUD.test(part)) &&
-    !parts.every((part) => ONLY_TESTS.test(part))
+    programs.some((program) => LOOKS_FOR.test(program)) &&
+    programs.every((program) => LOOKS_FOR.test(program) || FAILS_ALOUD.test(program)) &&
+    !programs.every((program) => ONLY_TESTS.test(program))
   )
 }
 

@@ -1,4 +1,5 @@
 import { type DeployServer, messageOf, shellPath, shq } from '@kelvaron/shared'
+import { cdTargetOf } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait } from './answer-server.ts'
@@ -254,7 +255,7 @@ export async function startService(
 
 /** A run that has gone nowhere yet first enters the service's folder, unless the command itself says where to go. */
 export function commandOf({ command, folder }: Pick<ServiceStart, 'command' | 'folder'>): string {
-  const isAtHome = !/^\s*cd\s+["']?(?:\/|~)/.test(command)
+  const isAtHome = !/^[/~]/.test(cdTargetOf(command) ?? '')
   return isAtHome && folder ? `cd ${shellPath(folder)} && ${command}` : command
 }
 

@@ -1,4 +1,5 @@
-import { readShellWords, shellPath, shq } from '@kelvaron/shared'
+import { shellPath, shq } from '@kelvaron/shared'
+import { readShellWords } from '@kelvaron/shared/command-line'
 import {
   COPY,
   IF_LIVING,

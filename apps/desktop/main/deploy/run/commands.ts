@@ -1,18 +1,22 @@
 import { type DeployStep, versionStamp } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 
 /** Brings a service up. It may never give the prompt back, so it gets a session of its own. */
-const START_CMD_RE =
-  /(?:restart|start|run)[\w.-]*\.sh\b|systemctl\s+(?:start|restart)\b|pm2\s+(?:start|restart|reload)\b|docker(?:\s+compose)?\s+(?:up|restart)\b|supervisorctl\s+(?:start|restart)\b|nohup\b/
-/** These only handle a start script as a file, unless something follows them. */
-const FILE_CMD_RE = /^(?:cp|mv|rm|ln|ls|cat|chmod|chown|mkdir|tar|zip|unzip|sed|grep|test|touch|tail|head)\s[^;&|]*$/
-
+const STARTS =
+  /start[\w.-]*\.sh\b|(?:systemctl|supervisorctl)\s+(?:re)?start\b|pm2\s+(?:start|restart|reload)\b|docker(?:\s+compose)?\s+(?:up|restart)\b|\bnohup\s/
 /** In other cards than those for services these do a job, whose end the next command has to wait for. */
-const JOB_SCRIPT_RE = /run[\w.-]*\.sh\b/g
+const RUNS = /run[\w.-]*\.sh\b/
 const WITHOUT_SERVICES: readonly DeployStep['kind'][] = ['backup', 'health', 'gc']
+/** These handle a start script as a file, speak of it, or end what it has started. */
+const RUNS_NONE =
+  /^(?:cp|mv|rm|ln|ls|cat|chmod|chown|mkdir|tar|zip|unzip|sed|dos2unix|grep|test|\[\[?|touch|tail|head|echo|wget|curl|git|ps|pgrep|pkill|kill)$/
 
 export function isStartCommand(command: string, kind: DeployStep['kind']): boolean {
-  if (WITHOUT_SERVICES.includes(kind) || FILE_CMD_RE.test(command.trim())) return false
-  return START_CMD_RE.test(kind === 'restart' ? command : command.replace(JOB_SCRIPT_RE, ''))
+  if (WITHOUT_SERVICES.includes(kind)) return false
+  return commandsIn(command).some(({ program, args, manner, text }) => {
+    if (RUNS_NONE.test(program) || /^(?:stop|status)$/.test(args.at(-1)?.text ?? '')) return false
+    return STARTS.test(`${manner} ${text}`) || (kind === 'restart' && RUNS.test(text))
+  })
 }
 
 const DEFAULT_WAIT_SECONDS = 600
@@ -23,11 +27,6 @@ const LONGEST_WAIT_SECONDS = 1800
 export function stepWaitMs({ waitSec = 0 }: Pick<DeployStep, 'waitSec'>): number {
   if (!(waitSec > 0)) return DEFAULT_WAIT_SECONDS * 1000
   return Math.min(LONGEST_WAIT_SECONDS, Math.max(SHORTEST_WAIT_SECONDS, waitSec)) * 1000
-}
-
-/** The folder that a command changes to first, or undefined. */
-export function cdTargetOf(command: string): string | undefined {
-  return /^cd\s+(?:(["'])([^"'`;&|]+)\1|([^\s"'`;&|]+))/.exec(command)?.slice(2).find(Boolean)
 }
 
 /** Of the file itself: a folder above it was named on purpose. */
@@ -125,8 +124,12 @@ export function otherScript(
   return place >= 0 && isOnlyThat && isMeant ? { script, ownScript } : undefined
 }
 
+/** Scripts such as `start1.sh` and `start-b.sh` have others beside them. */
+const NUMBERS = /\d|(?<![a-z])[a-z](?![a-z])/gi
+
 /** One letter too many, one missing, a wrong one, or two in the wrong order. Any other name is another script. */
 function isSlip(written: string, meant: string): boolean {
+  if (written.match(NUMBERS)?.join() !== meant.match(NUMBERS)?.join()) return false
   const place = Array.from(written).findIndex((letter, at) => letter !== meant[at])
   const [own, other] = place < 0 ? ['', meant.slice(written.length)] : [written.slice(place), meant.slice(place)]
   const isSwapped = own[0] === other[1] && own[1] === other[0] && own.slice(2) === other.slice(2)

@@ -1,5 +1,6 @@
 import { posix } from 'node:path'
-import { readShellWords, shellWord } from '@kelvaron/shared'
+import { shellWord } from '@kelvaron/shared'
+import { readShellWords } from '@kelvaron/shared/command-line'
 import { inOneLine } from '../remote/shell-code.ts'
 
 /** What backups and ways back have in common: plain `cp` and `mv`, as they are typed. */

@@ -228,6 +228,20 @@ test.concurrent('a login that fails is heard of before the build, and its reason
   expect(existsSync(onServer('../project/built'))).toBe(false)
 })
 
+test.concurrent('of two services the first is not held up by the health that needs both', async (context) => {
+  const { stage, onServer, restart } = await scene(context)
+  const port = await freePort()
+  const server = `require('http').createServer((_, answer) => answer.end('{"status":"UP"}')).listen(${port})`
+  const files = { 'start-worker.sh': 'sleep 60 &', 'start-web.sh': `'${process.execPath}' server.js &` }
+  write(onServer('app'), { ...files, 'server.js': server })
+  const steps = [
+    card('restart', { dir: '~/app', cmdsText: 'sh start-worker.sh\nsh start-web.sh', waitSec: 30 }),
+    card('health', { url: `http://127.0.0.1:${port}`, expect: 'UP' }),
+  ]
+  expect(await restart({ steps, source: 'none' })).toMatchObject({ ok: true })
+  expect(stage.questions()).toEqual([])
+})
+
 test.concurrent('a restart runs what starts and checks, and nothing else', async (context) => {
   const { stage, onServer, restart } = await scene(context)
   const steps = [

@@ -2,15 +2,24 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type DeployStep, deployStep, read } from '@kelvaron/shared'
+import { cdTargetOf } from '@kelvaron/shared/command-line'
 import { afterEach, describe, expect, test } from 'vitest'
 import { notesLookInstructive, stripExperienceNotes } from '../advice/step-notes.ts'
-import { buildReadinessProbe, isAnswering, isHealthy, parseReadyPid, readyLogMarker } from '../remote/readiness.ts'
 import {
-  cdTargetOf,
+  buildReadinessProbe,
+  isAnswering,
+  isHealthy,
+  isPlainCurl,
+  parseReadyPid,
+  readyLogMarker,
+} from '../remote/readiness.ts'
+import { isFine } from '../remote/ssh.ts'
+import {
   hardenCommand,
   hasNoSource,
   isSameButForTime,
   isStartCommand,
+  otherScript,
   RunStamps,
   stampFromNotes,
   stepWaitMs,
@@ -33,6 +42,9 @@ describe('commands', () => {
     'supervisorctl restart app',
     'nohup java -jar app.jar &',
     'chmod +x start.sh && ./start.sh',
+    'sh run.sh stop; sh run.sh start',
+    'if [ -f start.sh ]; then sh start.sh; fi',
+    'su - app -c "sh start.sh"',
   ])('%s starts a service', (command) => expect(isStartCommand(command, 'restart')).toBe(true))
 
   test.each([
@@ -40,6 +52,10 @@ describe('commands', () => {
     'java -jar app.jar',
     'Systemctl restart nginx',
     'chmod +x start.sh',
+    'unzip -o app.zip && sudo chmod +x start.sh',
+    'sh run.sh stop',
+    'kill $(ps -ef | grep start.sh | cut -c9-15); sleep 1',
+    'sleep 5 && tail nohup.out',
     'cp -a /srv/app/restart.sh /srv/bak/',
     'systemctl status nginx',
   ])('%s does not', (command) => expect(isStartCommand(command, 'restart')).toBe(false))
@@ -58,6 +74,26 @@ describe('commands', () => {
     expect(isStartCommand('systemctl restart app', 'custom')).toBe(true)
     expect(isStartCommand('cp -r app run.d && sh restart.sh', 'backup')).toBe(false)
   })
+
+  test.each([
+    ['cd app; sudo -u app pkill -f app.jar', true],
+    ['ps -ef | grep app.jar | grep -v grep', true],
+    ['[[ -f pid ]] && kill $(cat pid)', true],
+    ['test -f app.jar', false],
+    ['./test', false],
+    ['if grep -q x a; then ./deploy; fi', false],
+  ])('%s says nothing and fails: it may only have found nothing: %s', (command, may) =>
+    expect(isFine({ state: 'free', status: 1, output: '' }, command)).toBe(may),
+  )
+
+  test.each([
+    ['sh strat.sh', 'sh start.sh', true],
+    ['sh start1.sh', 'sh start2.sh', false],
+    ['sh start-a.sh', 'sh start-b.sh', false],
+    ['java -jar shop-1.2.jar', 'java -jar shop-1.3.jar', false],
+  ])('in the place of a missing %s a model may run %s: %s', (own, command, may) =>
+    expect(otherScript(command, own) !== undefined).toBe(may),
+  )
 
   test.each([
     ['cd /data/app', '/data/app'],
@@ -159,6 +195,12 @@ describe('is the service up?', () => {
     expect(buildReadinessProbe({ steps: health('curl -s -m 10 http://127.0.0.1/') }).probeCmd).toMatch(/^curl/)
     expect(buildReadinessProbe({ steps: health('curl -s -m 10 ') }).probeCmd).toMatch(/^pgrep/)
   })
+
+  test.each([
+    ["curl -s 'http://127.0.0.1/up?a=1&b=2'", true],
+    ['curl -s http://127.0.0.1/up | grep ok', false],
+    ['curl -sI http://127.0.0.1/up', false],
+  ])('%s can be asked for the status as well: %s', (command, can) => expect(isPlainCurl(command)).toBe(can))
 
   test('a number alone on its line is the process', () => {
     expect(parseReadyPid("pgrep -f 'app1' | head -1\r\n 4711 \r\n$ ")).toBe('4711')

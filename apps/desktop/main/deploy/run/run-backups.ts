@@ -1,4 +1,5 @@
 import type { DeployBackup, DeployStep } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
 import { endOfCommand, lastLines } from '../remote/text.ts'
@@ -28,8 +29,11 @@ import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
 import { askAgainIfLost, endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 import { enter } from './work-folder.ts'
 
-/** It saves nothing itself. */
-const ONLY_PREPARES = /^\s*(?:(?:sudo\s+)?(?:mkdir|cd|ls|df|du|rm|echo|export)\s|\w+=)[^;&|]*$/
+/** They save nothing themselves, nor do variables: folders are made ready, and services stopped. */
+const PREPARES =
+  /^(?:mkdir|cd|ls|df|du|rm|echo|export|chmod|chown|touch|test|\[\[?|pwd|date|sleep|systemctl|service|supervisorctl|pm2|kill|pkill|true|:)?$/
+
+const onlyPrepares = (command: string) => commandsIn(command).every(({ program }) => PREPARES.test(program))
 
 /** Runs the commands of backup cards, and knows how all that a run has put aside comes back. */
 export class RunBackups {
@@ -120,13 +124,15 @@ export class RunBackups {
       report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
       if (mayHaveRun) await finish()
       else this.#forget(command, folder)
+      // a script before it may have stopped the service, and saved nothing
+      this.mayOverwrite = false
       return { state: 'left' }
     }
     const isSaved = hasFailed && !isOpen && (await this.#hasSavedAllThatGoes(command, output))
     if (isSaved) say('（没能备份的内容属于别的用户：它留在原处，这次上传也不会动它）')
     const verdict = isSaved ? undefined : await judge(this.#tools, step, command, result, hasFailed)
     if (isSaved || (!hasFailed && (verdict?.ok ?? true))) {
-      this.mayOverwrite ||= !ONLY_PREPARES.test(command)
+      this.mayOverwrite ||= !onlyPrepares(command)
       await finish()
       return { state: 'passed' }
     }
@@ -229,7 +235,7 @@ export class RunBackups {
   async #finish(step: DeployStep, command: string, folder: string): Promise<void> {
     const restore = backupRestoreOf(command)
     if (!restore) {
-      if (!ONLY_PREPARES.test(command)) {
+      if (!onlyPrepares(command)) {
         this.#tools.report.line(step.id, '（这条备份不能自动还原，回滚时要手动换回去；能自动还原的是 cp 和 mv）')
       }
       return

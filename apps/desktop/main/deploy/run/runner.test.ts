@@ -427,7 +427,14 @@ test.each([
   [
     'files beside those that the backup looks for',
     { 'www/index.html': 'old' },
-    [card('a', 'backup', ['mv none/* bak/'])],
+    [card('a', 'backup', ['sh -c "echo stopped"', 'mv none/* bak/'])],
+    undefined,
+    ['要覆盖的文件没有备份'],
+  ],
+  [
+    'files for which the backup only makes a folder',
+    { 'www/index.html': 'old' },
+    [card('a', 'backup', ['test -d bak || mkdir bak && chmod 700 bak'])],
     undefined,
     ['要覆盖的文件没有备份'],
   ],

@@ -1,4 +1,5 @@
 import { type DeployStep, nameInPath } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { isBlankProbe } from '../remote/readiness.ts'
@@ -51,7 +52,8 @@ export class StepLoop {
       }
       const hasPassed = await this.#runCommand(step, prepared, place)
       const isLast = place === prepared.commands.length - 1
-      if (!hasPassed && !isLast && (step.kind === 'gc' || /^\s*cd\b[^;&|]*$/.test(command))) {
+      const wasToEnter = commandsIn(command).every(({ program }) => program === 'cd')
+      if (!hasPassed && !isLast && (step.kind === 'gc' || wasToEnter)) {
         // the others were meant for that folder, not for whichever the shell is in
         report.warn(step.id, `「${step.name}」没能进入目录，或清理没有完成，其余命令已跳过`)
         break
@@ -99,7 +101,7 @@ export class StepLoop {
       const attempt: Attempt = isBackup
         ? await this.backups.execute(step, command, mayRepair, mayHaveRun)
         : isStartCommand(command, step.kind)
-          ? await this.#startService(step, command)
+          ? await this.#startService(step, command, this.#startsAnother(step, commands.slice(place + 1)))
           : await this.#execute(step, command, mayRepair)
       endIfStopped(this.#tools)
 
@@ -137,9 +139,20 @@ export class StepLoop {
     }
   }
 
-  async #startService(step: DeployStep, command: string): Promise<Attempt> {
-    const { report, target } = this.#tools
-    const { artifact } = this
+  /** `rest`: what comes behind it in the same card. */
+  #startsAnother({ id, kind }: DeployStep, rest: readonly string[]): boolean {
+    const { steps } = this.#tools.target
+    const later = steps.slice(steps.findIndex((step) => step.id === id) + 1)
+    return [{ kind, commands: rest }, ...later].some(({ kind, commands }) =>
+      commands.some((command) => isStartCommand(command, kind)),
+    )
+  }
+
+  async #startService(step: DeployStep, command: string, isFollowed: boolean): Promise<Attempt> {
+    const { report, target: whole } = this.#tools
+    // a site may be healthy only with all of its services: of the others it counts that they run
+    const target = isFollowed ? { ...whole, steps: [], uploadPath: '' } : whole
+    const artifact = isFollowed ? undefined : this.artifact
     const ready = await this.#session.startService({
       ...{ target, command, folder: target.remoteDir.trim(), limitMs: stepWaitMs(step) },
       ...(artifact && { artifact: { kind: artifact.kind, name: nameInPath(artifact.path) } }),

@@ -1,14 +1,6 @@
 import { posix } from 'node:path'
-import {
-  type DeployTarget,
-  homeOf,
-  isInside,
-  OWN_BACKUPS,
-  readShellWords,
-  shellPath,
-  shellWord,
-  shq,
-} from '@kelvaron/shared'
+import { type DeployTarget, homeOf, isInside, OWN_BACKUPS, shellPath, shellWord, shq } from '@kelvaron/shared'
+import { readShellWords } from '@kelvaron/shared/command-line'
 import { inPlainShell } from '../remote/remote-shell-text.ts'
 import { CMD_ERR_RE, clamp, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
@@ -98,15 +90,11 @@ const FROM_TOMORROW = `-mindepth 1 -maxdepth 1 -name '*-20[0-9][0-9][0-9][0-9][0
  * newest of all.
  */
 async function renewCopies({ lastWhole }: RunTools, session: MainSession, own: readonly string[]): Promise<void> {
-  for (const restore of [...own, ...lastWhole]) {
-    const { folder = '', path } = entryOf(restore) ?? {}
-    if (!path) continue
-    const root = shellPath(posix.dirname(path))
-    await runAgainIfLost(
-      session,
-      `(${folder}find ${root} ${FROM_TOMORROW} -exec touch -c {} +); ${folder}touch -c ${shellPath(path)}`,
-    )
-  }
+  const copies = [...own, ...lastWhole].flatMap((restore) => entryOf(restore) ?? [])
+  const roots = copies.map(({ folder, path }) => `${folder}find ${shellPath(posix.dirname(path))}`)
+  for (const find of new Set(roots)) await runAgainIfLost(session, `(${find} ${FROM_TOMORROW} -exec touch -c {} +)`)
+  // in one line with that, both could get the same time
+  for (const { folder, path } of copies) await runAgainIfLost(session, `(${folder}touch -c ${shellPath(path)})`)
 }
 
 /** Before old copies are deleted, by a card or here: says which are this configuration's, and which are the newest. */

@@ -1,4 +1,5 @@
-import { type DeployStep, type DeployStepParams, readShellWords, type ShellWord, shellWord } from '@kelvaron/shared'
+import { type DeployStep, type DeployStepParams, shellWord } from '@kelvaron/shared'
+import { readShellWords, type ShellWord } from '@kelvaron/shared/command-line'
 import { resolveCdFolder } from './remote-path.ts'
 import type { StepCommands } from './step-commands.ts'
 

@@ -1,11 +1,5 @@
-import {
-  type DeployStep,
-  type DeployStepParams,
-  normalizeRemotePath,
-  OWN_BACKUPS,
-  readShellWords,
-  shellWord,
-} from '@kelvaron/shared'
+import { type DeployStep, type DeployStepParams, normalizeRemotePath, OWN_BACKUPS, shellWord } from '@kelvaron/shared'
+import { readShellWords } from '@kelvaron/shared/command-line'
 import { backupPrefix } from './backup-card.ts'
 import type { StepCommands } from './step-commands.ts'
 
@@ -41,18 +35,20 @@ export function healthStepCommands({ url = '', expect = '' }: DeployStepParams):
   }
 }
 
-/** `curl` options that change what is asked. The form has no place for them. */
-const ASKS_OTHERWISE = /\s-(?:[a-zA-Z]*[XHdubkF]\b|-(?:request|header|data|user|insecure|cookie))/
+/** `curl` options that change what is asked or printed. The form has no place for them. */
+const ASKS_OTHERWISE = /\s-(?:[a-zA-Z]*[XHdubkFowIL]\b|-(?:request|header|data|user|insecure|cookie))/
 
 export function parseHealthStep({
   commands,
   notes,
 }: Pick<DeployStep, 'commands' | 'notes'>): DeployStepParams | undefined {
   const [command = '', ...others] = commands.map((line) => line.trim()).filter(Boolean)
-  const url = /^(?:curl|wget)\b.*?(https?:\/\/[^\s'"]+)/.exec(command)?.[1]
-  if (!url || others.length > 0 || url.includes('$') || ASKS_OTHERWISE.test(command)) return undefined
+  const [program, ...words] = readShellWords(command) ?? []
+  const url = words.find(({ text }) => /^https?:/.test(text))
+  if (!/^(?:curl|wget)$/.test(program?.text ?? '') || !url?.isLiteral || others.length > 0) return undefined
+  if (ASKS_OTHERWISE.test(command)) return undefined
   const expectation = notes.find((note) => note.includes('预期')) ?? ''
-  return { url, expect: expectation.replace(/^[\s\S]*?预期\s*/, '') }
+  return { url: url.text, expect: expectation.replace(/^[\s\S]*?预期\s*/, '') }
 }
 
 /**

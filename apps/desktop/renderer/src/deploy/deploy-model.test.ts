@@ -86,6 +86,8 @@ describe('a card', () => {
     ['names its folder by a command', 'backup', ['cp -af /app/. /b/app-$(date +%F)/']],
     ['copies a folder with all below it', 'backup', ['cp -r /app/conf /b/conf-20260101']],
     ['sends a header', 'health', ["curl -H 'Host: a' http://127.0.0.1/up"]],
+    ['asks for the status alone', 'health', ["curl -so /dev/null -w '%{http_code}' http://127.0.0.1/up"]],
+    ['helps a service that is down', 'health', ['curl -s http://127.0.0.1/up || systemctl restart app']],
     ['cleans up in its own way', 'gc', ['rm -rf /b/old']],
   ])('that %s stays free text, since its form would lose that', (_, kind, commands) => {
     expect(formOf(kind, commands)).toBeUndefined()
@@ -125,6 +127,8 @@ test.each<[string, string[]]>([
   ['cd /a\n./one\ncd /b\ncd -\n./two\ncd\n./three', ['cd /a', './one', './two', 'cd ~', './three']],
   ['cd\ncd ../data\ncd app\n./run.sh', ['cd ~', 'cd ../data', 'cd app', './run.sh']],
   ['cd app\nls\ncd /srv/app\n./run.sh', ['cd /srv/app', './run.sh']],
+  ['cd $APP\n./run.sh', ['cd ~', 'cd $APP', './run.sh']],
+  ['cd /srv || exit\ncd app\n./run.sh', ['cd /srv || exit', 'cd /srv/app', './run.sh']],
   ['cat log\necho on > /srv/flag\ntail -f log | grep x', ['echo on > /srv/flag']],
 ])('takes from what was typed, %j, the commands that do something', (record, commands) => {
   expect(extractRehearsalCommands(record).commands).toEqual(commands)

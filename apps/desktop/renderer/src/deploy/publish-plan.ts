@@ -1,4 +1,5 @@
-import { type DeployStep, type DeployTarget, isInside, takesAway } from '@kelvaron/shared'
+import { type DeployStep, type DeployTarget, isInside } from '@kelvaron/shared'
+import { takesAway } from '@kelvaron/shared/command-line'
 
 /** What a publish will do, for the question before it. */
 interface PublishPlan {

@@ -1,10 +1,5 @@
-import { normalizeRemotePath, readShellWords } from '@kelvaron/shared'
-
-/** The folder that a line does nothing but enter. */
-export function parseCdTarget(line: string): string | undefined {
-  const [name, ...folder] = readShellWords(line) ?? []
-  return name?.text === 'cd' && folder.length > 0 ? folder.map(({ text }) => text).join(' ') : undefined
-}
+import { normalizeRemotePath } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 
 /** Undefined: it can't be known. */
 export function resolveCdFolder(current: string | undefined, target: string): string | undefined {
@@ -47,12 +42,14 @@ export function fromHome(folder: string | undefined, home: string): string | und
 
 /** The same place for a line that leads nowhere else. */
 export function placeAfter(place: ShellPlace, line: string): ShellPlace {
-  // `cd app && ./run.sh` leaves the shell in that folder
-  const [, first = '', rest = ''] = /^([^|;&<>()]+)(?:&&|;)(.*)$/s.exec(line) ?? []
-  if (readShellWords(first)?.length) return placeAfter(placeAfter(place, first), rest)
-  const target = line.trim() === 'cd' ? '~' : parseCdTarget(line)
-  if (target === undefined) return place
-  return { folder: target === '-' ? place.before : resolveCdFolder(place.folder, target), before: place.folder }
+  return commandsIn(line)
+    .filter(({ program, joint, isApart }) => program === 'cd' && joint !== '||' && !isApart)
+    .reduce(({ folder, before }, { args }): ShellPlace => {
+      const target = args.map(({ text }) => text).join(' ') || '~'
+      if (target === '-') return { folder: before, before: folder }
+      const isKnown = args.every(({ isLiteral }) => isLiteral)
+      return { folder: isKnown ? resolveCdFolder(folder, target) : undefined, before: folder }
+    }, place)
 }
 
 /** The name at the end of a path of either kind of system. */

@@ -1,6 +1,7 @@
 import { shellWord } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { WORK_FOLDER_NOTE } from './cards.ts'
-import { AT_LOGIN, parseCdTarget, placeAfter } from './remote-path.ts'
+import { AT_LOGIN, placeAfter } from './remote-path.ts'
 import type { StepCommands } from './step-commands.ts'
 
 /** Each command under its note. */
@@ -58,12 +59,15 @@ export function autoNoteForCommand(command: string): string | undefined {
   return NOTES.find(([pattern]) => pattern.test(command))?.[1]
 }
 
-const LOOKING_AROUND = /^(?:ls|ll|pwd|echo|cat|tail|head|vim|vi|nano|exit|logout|clear)(?![\w.-])/
-/** More than looking: another command follows, or a file is written. */
-const DOES_SOMETHING = /&&|;|>(?!\s*\/dev\/null|&)|\|\s*(?:sudo|tee|sh|bash|xargs)\b/
+const LOOKS_AROUND = /^(?:ls|ll|pwd|echo|cat|tail|head|vim|vi|nano|exit|logout|clear)$/
+/** With what the one before it has found. */
+const DOES_SOMETHING = /^(?:tee|sh|bash|xargs)$/
 
 function isNavigationNoise(line: string): boolean {
-  return LOOKING_AROUND.test(line.trim()) && !DOES_SOMETHING.test(line)
+  return commandsIn(line).every(({ program, joint, writes }) => {
+    const isHarmless = joint === '|' ? !DOES_SOMETHING.test(program) : LOOKS_AROUND.test(program)
+    return isHarmless && writes.every((file) => file === '/dev/null')
+  })
 }
 
 /**
@@ -94,7 +98,7 @@ export function extractRehearsalCommands(record: string): StepCommands {
   for (const line of record.split('\n').map((typed) => typed.trim())) {
     if (!line || line.startsWith('#') || isNavigationNoise(line)) continue
     const next = placeAfter(place, line)
-    if (line !== 'cd' && parseCdTarget(line) === undefined) {
+    if (commandsIn(line).some(({ program }) => program !== 'cd')) {
       writeFolder()
       write(line)
       if (next !== place) written = next.folder
