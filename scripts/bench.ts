@@ -186,7 +186,7 @@ async function measureIdleAgents(folder: string): Promise<Result[]> {
   )
   const queue = new TaskQueue(bridge, screens)
   queue.initTaskQueue(join(folder, 'idle', 'task-queues.sqlite3'))
-  while (agents.some(({ sessionId }) => screens.getCliIdleState(sessionId) !== 'idle')) await wait(100)
+  while (agents.some(({ sessionId }) => screens.agent(sessionId).state !== 'idle')) await wait(100)
   const shares: number[] = []
   for (let round = 0; round < ROUNDS; round++) shares.push(await shareOfIdleTime())
   queue.dispose()

@@ -17,7 +17,7 @@ function openNotices({ summary = '', doneNotify = true } = {}) {
       shellStreamHasSleepingAgent: () => agent.sleeps,
       describeTermSession: () => '后端 · api',
     },
-    sensing: { getCliIdleState: () => agent.state, getArmedTaskId: () => agent.armed },
+    sensing: { agent: () => agent as never, getArmedTaskId: () => agent.armed },
     queue: { taskQueuePeek: () => null },
     pushIdleState: (event) => pushed.push(event),
     tell: (notice) => cards.push(notice),

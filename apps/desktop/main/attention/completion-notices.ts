@@ -18,7 +18,7 @@ export interface CompletionNoticesDeps {
     Terminals,
     'shellStreamList' | 'shellStreamGetDoneNotify' | 'shellStreamHasSleepingAgent' | 'describeTermSession'
   >
-  readonly sensing: Pick<Sensing, 'getCliIdleState' | 'getArmedTaskId'>
+  readonly sensing: Pick<Sensing, 'agent' | 'getArmedTaskId'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly pushIdleState: (event: CliIdleStateEvent) => void
   readonly tell: (notice: UserNotice) => void
@@ -75,7 +75,7 @@ export class CompletionNotices {
     const isToldByQueue = (this.#lastQueueEndAt.get(sessionId) ?? Number.NEGATIVE_INFINITY) >= since
     if (
       isToldByQueue ||
-      sensing.getCliIdleState(sessionId) !== 'idle' ||
+      sensing.agent(sessionId).state !== 'idle' ||
       !terminals.shellStreamGetDoneNotify(sessionId) ||
       sensing.getArmedTaskId(sessionId) !== '' ||
       queue.taskQueuePeek(sessionId)?.status === 'running' ||

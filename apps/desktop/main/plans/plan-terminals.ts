@@ -3,7 +3,6 @@ import { isOver, type ScheduledPlan, sameFolder, type TaskItem } from '@kelvaron
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { isAsking } from '../tasks/agent-presence.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 import { normPresetCmd, type PresetMatch } from './plan-preset-match.ts'
@@ -16,7 +15,7 @@ export interface PlanTerminalsDeps {
     'shellStreamList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
   >
   readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
-  readonly screens: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen' | 'getCliIdleState' | 'hasUnsentInput'>
+  readonly screens: Pick<Sensing, 'agent'>
   readonly projectOf: (cwd: string, command: string) => string | undefined
 }
 
@@ -59,17 +58,17 @@ export class PlanTerminals {
     )
       return undefined
     const { sessionId } = left
-    const agent = screens.getCliIdleState(sessionId)
+    const agent = screens.agent(sessionId)
     const isFree =
-      agent !== 'busy' &&
-      !screens.hasUnsentInput(sessionId) &&
-      !isAsking(screens, sessionId) &&
+      agent.state !== 'busy' &&
+      !agent.hasUnsentInput &&
+      !agent.isAsking &&
       terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
       (queue.taskQueuePeek(sessionId)?.items ?? []).every(
         (task) => task.origin === 'plan' && (isOver(task) || isLeftOver(plan, task)),
       )
     if (!isFree || !lastRun) return undefined
-    if (lastRun.done >= lastRun.total) return agent === 'idle' ? sessionId : undefined
+    if (lastRun.done >= lastRun.total) return agent.state === 'idle' ? sessionId : undefined
     this.closeUnused(sessionId)
     return undefined
   }

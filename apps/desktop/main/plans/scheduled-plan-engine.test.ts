@@ -71,12 +71,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const engine = new ScheduledPlanEngine({
     plans,
     queue: stage.queue,
-    screens: {
-      isCliPromptPending: () => false,
-      isMenuOpen: (id) => open.get(id)?.isMenuOpen ?? false,
-      getCliIdleState: (id) => open.get(id)?.agent ?? 'unknown',
-      hasUnsentInput: () => false,
-    },
+    screens: stage.sensing,
     presetGroups: () => groups,
     projectOf: () => 'pj_1',
     mainWindow: () => (hasWindow ? window : undefined),
@@ -87,8 +82,8 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
         const sessionId = `t${asked.push(request)}`
         if (request.meta?.cmd === 'broken') throw new Error('no more terminals')
         const { presetId, meta, cwd = '' } = request
-        terminal(sessionId, { agent: 'unknown', cwd, ...(presetId && { presetId }), ...(meta && { meta }) })
-        if (boots) setTimeout(() => open.has(sessionId) && terminal(sessionId, { agent: 'idle' }), 2 * SECOND)
+        terminal(sessionId, { state: 'unknown', cwd, ...(presetId && { presetId }), ...(meta && { meta }) })
+        if (boots) setTimeout(() => open.has(sessionId) && terminal(sessionId, { state: 'idle' }), 2 * SECOND)
         return { sessionId, cwd: '' }
       },
       shellStreamKill: close,
@@ -204,7 +199,7 @@ test('what was missed while Pelora was away for days is the latest run, not the 
 
 test('a power cut right after an open terminal got its tasks does not hand them out again', async () => {
   const first = pelora()
-  first.terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  first.terminal('u1', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
   const { id } = first.plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(10 * SECOND + 100)
   expect(first.starts()).toHaveLength(1)
@@ -235,7 +230,7 @@ const disturbances: readonly [string, string, (at: ReturnType<typeof pelora>, id
 test.each(disturbances)('in an open terminal, %s: %s', async (_, summary, disturb) => {
   const app = pelora()
   const { plans, queue, terminal, asked, lastRun, starts } = app
-  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'Claude ' } })
+  terminal('u1', { state: 'idle', presetId: 's1', meta: { cmd: 'Claude ' } })
   await vi.advanceTimersByTimeAsync(3 * SECOND)
   queue.taskQueueAddBulk('u1', [{ title: 'mine' }, { title: 'mine as well' }])
   const { id } = plans.scheduledPlanCreate(nine)
@@ -255,10 +250,10 @@ test.each(disturbances)('in an open terminal, %s: %s', async (_, summary, distur
 
 test('an open terminal whose agent has left stops the run at once, and nothing starts it again', async () => {
   const { plans, queue, terminal, lastRun } = pelora()
-  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  terminal('u1', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
   queue.taskQueueAdd('u1', { title: 'mine' })
   queue.taskQueueMarkDone('u1', queue.taskQueueStop('u1').items[0]!.id)
-  terminal('u1', { isBareShell: true })
+  terminal('u1', { isAtShell: true })
   const { id } = plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(lastRun(id)).toMatch(/^CLI 已经退出/)
@@ -267,7 +262,7 @@ test('an open terminal whose agent has left stops the run at once, and nothing s
 
 test('what the saved terminal had left behind goes on as well, but is none of the plan’s', async () => {
   const { plans, queue, terminal, close, lastRun } = pelora()
-  terminal('u1', { agent: 'busy', presetId: 's1', meta: { cmd: 'claude' } })
+  terminal('u1', { state: 'busy', presetId: 's1', meta: { cmd: 'claude' } })
   queue.taskQueueAddBulk('u1', [{ title: 'mine' }, { title: 'mine too' }])
   queue.taskQueuePause('u1')
   close('u1')
@@ -279,7 +274,7 @@ test('what the saved terminal had left behind goes on as well, but is none of th
 
 test('what a plan didn’t get to before its terminal closed runs once, in the next run', async () => {
   const { plans, queue, terminal, close, lastRun } = pelora()
-  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  terminal('u1', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
   const { id } = plans.scheduledPlanCreate(nine)
   while (queue.taskQueuePeek('u1')?.items[1]?.status !== 'executing') await vi.advanceTimersByTimeAsync(SECOND)
   queue.taskQueueAdd('u1', { title: 'mine' })
@@ -294,10 +289,10 @@ test('what a plan didn’t get to before its terminal closed runs once, in the n
 test('a run goes on in the terminal that takes the place of its own, as after a switch of the model', async () => {
   const { plans, queue, terminal, close, lastRun } = pelora()
   const { id } = plans.scheduledPlanCreate(nine)
-  terminal('before', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  terminal('before', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
   await vi.advanceTimersByTimeAsync(25 * SECOND)
   close('before')
-  terminal('after', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
+  terminal('after', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
   queue.taskQueueAdoptForSession('after')
   expect(plans.get(id)?.activeRunSessionId).toBe('after')
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
@@ -348,7 +343,7 @@ test('a plan whose agent isn’t installed says so, not before it is certain, an
   const { plans, open, terminal, lastRun, notices } = pelora({ boots: false })
   const { id } = plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(12 * SECOND)
-  terminal('t1', { isBareShell: true, output: 'bash: claude: command not found\n$' })
+  terminal('t1', { isAtShell: true, output: 'bash: claude: command not found\n$' })
   await vi.advanceTimersByTimeAsync(10 * SECOND)
   expect(lastRun(id)).toBeUndefined()
   await vi.advanceTimersByTimeAsync(15 * SECOND)
@@ -356,7 +351,7 @@ test('a plan whose agent isn’t installed says so, not before it is certain, an
   expect(notices.at(-1)).toMatchObject({ title: '定时任务失败：nine', sessionId: 't1' })
   await vi.advanceTimersByTimeAsync(DAY_MS - 20 * SECOND)
   expect([...open.keys()]).toEqual(['t2'])
-  terminal('t2', { agent: 'idle' })
+  terminal('t2', { state: 'idle' })
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(lastRun(id)).toBe('完成 3/3')
 })
@@ -394,7 +389,7 @@ test('an agent that asks whether it may trust the folder is waited for, and the 
   expect(notices).toEqual([expect.objectContaining({ title: '定时任务在等你回答：nine', sessionId: 't1' })])
   await vi.advanceTimersByTimeAsync(DAY_MS)
   expect(lastRun(id)).toBe('上一轮在等你回答，本次到点跳过')
-  terminal('t1', { isMenuOpen: false, agent: 'idle' })
+  terminal('t1', { isMenuOpen: false, state: 'idle' })
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(lastRun(id)).toBe('完成 3/3')
 })
@@ -416,7 +411,7 @@ test('a task that its user is changing holds up the run without a notice of its 
 
 test('a plan that can’t begin before its user has dealt with the terminal says so', async () => {
   const { plans, terminal, notices, lastRun } = pelora()
-  terminal('u1', { agent: 'idle', presetId: 's1', meta: { cmd: 'claude' }, isMenuOpen: true })
+  terminal('u1', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' }, isMenuOpen: true })
   const { id } = plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(plans.get(id)?.activeRun).toMatchObject({ state: 'asking', done: [] })

@@ -12,7 +12,6 @@ import {
   type UserNotice,
 } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
-import { isAsking } from '../tasks/agent-presence.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { TerminalOwner } from '../terminals/terminals.ts'
 import { matchPlanPreset } from './plan-preset-match.ts'
@@ -275,7 +274,7 @@ export class ScheduledPlanEngine {
       missingMs = queue.taskQueueAgentMissing(sessionId) ? missingMs + LOOK_MS : 0
       // the queue then says why it gives no tasks to it
       if (missingMs >= MISSING_MS) return
-      const isWaitingForUser = isAsking(screens, sessionId)
+      const isWaitingForUser = screens.agent(sessionId).isAsking
       this.#showState(planId, isWaitingForUser ? 'asking' : 'starting', sessionId)
       if (!isWaitingForUser) waitedMs += LOOK_MS
       if (waitedMs >= START_LIMIT_MS) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪）`)

@@ -48,7 +48,7 @@ interface ReportsOptions extends Places {
     | 'shellStreamGetKind'
     | 'shellStreamGetTaskSummary'
   >
-  readonly screens: Pick<Sensing, 'getCliOutputTail'>
+  readonly screens: Pick<Sensing, 'agent'>
   readonly rounds: Pick<TermSense, 'onTermSenseRound' | 'onTermSenseRoundUpsert'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }

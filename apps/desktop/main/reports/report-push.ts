@@ -27,7 +27,7 @@ interface ReportPushDeps {
   /** Of terminals that have ended. */
   readonly pending: UnsentReports
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats' | 'shellStreamGetTaskSummary'>
-  readonly screens: Pick<Sensing, 'getCliOutputTail'>
+  readonly screens: Pick<Sensing, 'agent'>
   readonly summarize: (material: string, plain: string) => Promise<string>
 }
 
@@ -127,7 +127,7 @@ export class ReportPush {
       const before = records.ofRunning(sessionId).at(-1)
       const session = recorder.session(sessionId)
       const isShown = session && recorder.ownerOfScreen(session).userId === before?.userId
-      const tail = isShown ? screens.getCliOutputTail(sessionId) : ''
+      const tail = isShown ? screens.agent(sessionId).tail() : ''
       const summary = before && (await this.#summaryOf(before, tail))
       // with the rounds that came meanwhile
       const owned = records.ofRunning(sessionId).at(-1)
@@ -143,7 +143,7 @@ export class ReportPush {
     const { sessionId, lastTaskSummary } = snapshot
     const hasAgent = snapshot.kind === 'cli'
     // both are gone soon: the screen after this turn, the tasks when another terminal goes on with them
-    const tail = hasAgent ? screens.getCliOutputTail(sessionId) : ''
+    const tail = hasAgent ? screens.agent(sessionId).tail() : ''
     const tasks = records.tasksOf(snapshot)
     const begun = hasAgent ? records.sharesOf(snapshot, tasks).filter(({ record }) => isWorthReporting(record)) : []
     if (begun.length === 0) {

@@ -101,7 +101,7 @@ function start() {
       shellStreamGetKind: (id) => live.get(id)?.kind,
       shellStreamGetTaskSummary: () => undefined,
     },
-    screens: { getCliOutputTail: (id) => screens.get(id) ?? '' },
+    screens: { agent: (id) => ({ tail: () => screens.get(id) ?? '' }) as never },
     rounds: {
       onTermSenseRound: (listener) => sensed.add(listener),
       onTermSenseRoundUpsert: (listener) => upserted.add(listener),

@@ -1,10 +1,14 @@
+import type { CliIdleState } from '@kelvaron/shared'
 import type { AgentWord } from '../agents/agent.ts'
 import { COMMON_RULES } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
+import type { AgentPast } from './agent-past.ts'
 import type { AgentReports } from './agent-reports.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
 import { type LastMessage, lastMessage } from './last-message.ts'
+import type { ProgramInFront } from './program-in-front.ts'
+import type { QuestionWatch } from './question-watch.ts'
 import type { ScreenModel } from './screen-model.ts'
 import {
   findInputBox,
@@ -13,7 +17,6 @@ import {
   hasOpenMenu,
   hasQuestion,
   type InputBox,
-  isAtShell,
   WORK_LINES,
 } from './screen-reading.ts'
 
@@ -28,32 +31,47 @@ const AGENT_LOADING_MS = 120_000
 /** An agent that ends is gone by then. Until its shell is back, its input box may stand there and take nothing. */
 const LEAVING_MS = 5000
 
-const TAKES_PASTES = '\x1b[?2004h'
-const TAKES_NO_PASTES = '\x1b[?2004l'
-
-/** What the agent of one terminal is doing right now, by its own word and by its screen. */
+/**
+ * What the agent of one terminal does, by its own word and by its screen, and what was noted of it before. Each answer is of
+ * the moment in which it is asked for.
+ */
 export class AgentView {
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
-  readonly #prompts: PromptWatch
+  readonly #prompts: Pick<PromptWatch, 'isPending'>
+  readonly #question: Pick<QuestionWatch, 'isOpen'>
+  readonly #inFront: Pick<ProgramInFront, 'rules' | 'isShell'>
+  readonly #past: Readonly<AgentPast>
   #workShownAt = 0
-  /** A shell took pastes here, so a program that doesn't is still loading. */
-  #hadPastes = false
-  #pastesEndedAt = Number.NEGATIVE_INFINITY
 
-  readonly rules: () => ScreenRules
-
-  constructor(screen: ScreenModel, reports: AgentReports, prompts: PromptWatch, rules: () => ScreenRules) {
-    this.rules = rules
-    this.#screen = screen
-    this.#reports = reports
-    this.#prompts = prompts
+  constructor(options: {
+    readonly screen: ScreenModel
+    readonly reports: AgentReports
+    readonly prompts: Pick<PromptWatch, 'isPending'>
+    readonly question: Pick<QuestionWatch, 'isOpen'>
+    readonly past: Readonly<AgentPast>
+    readonly inFront: Pick<ProgramInFront, 'rules' | 'isShell'>
+  }) {
+    this.#screen = options.screen
+    this.#reports = options.reports
+    this.#prompts = options.prompts
+    this.#question = options.question
+    this.#past = options.past
+    this.#inFront = options.inFront
   }
 
-  /** The start command follows its shell's prompt too soon for a look at the screen in between. */
-  outputComes(data: string): void {
-    this.#hadPastes ||= data.includes(TAKES_PASTES)
-    if (data.includes(TAKES_NO_PASTES)) this.#pastesEndedAt = steadyNow()
+  get #rules(): ScreenRules {
+    return this.#inFront.rules
+  }
+
+  /** `unknown`: it has shown nothing of its own yet. */
+  get state(): CliIdleState {
+    return this.#past.state
+  }
+
+  /** It has ended, and its shell is there. */
+  get isAtShell(): boolean {
+    return this.#inFront.isShell
   }
 
   /** The agent's own word on what it does, as long as it can be believed. */
@@ -71,27 +89,64 @@ export class AgentView {
   }
 
   get lastMessage(): LastMessage {
-    return lastMessage(this.#screen.tail(MESSAGE_LINES), this.rules())
+    return lastMessage(this.#screen.tail(MESSAGE_LINES), this.#rules)
   }
 
+  /** Why its last turn has failed, empty where it gives no reason; nothing when it hasn't. */
   get failure(): string | undefined {
     const told = this.#reports.failure
     // some only tell that they failed, and draw the reason
     return told || (this.lastMessage.failure ?? told)
   }
 
-  /** Its turn ended unfinished. */
+  /** Its turn ended unfinished, as it was refused something or interrupted. */
   get wasStopped(): boolean {
     return this.#reports.wasStopped || this.lastMessage.wasStopped
   }
 
-  get hasBusyHint(): boolean {
-    return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.rules())
+  /** Its user has refused a part of the task, and it went on without that: whatever it says of the task, nobody knows. */
+  get wasRefused(): boolean {
+    const { refusal } = this.#past
+    return refusal === 'seen' || (refusal === 'none' && this.lastMessage.wasRefused === true)
   }
 
-  /** As its screen counts them; empty without any. */
+  /**
+   * Whether it was seen at work after that time. Nothing is known of agents that don't report their state: they may have
+   * been done too quickly.
+   */
+  hasWorkedSince(time: number): boolean | undefined {
+    if (this.#past.workedAt > time) return true
+    return this.#reports.word ? false : undefined
+  }
+
+  /** Whether its user has pressed a key at a question after that time, which it may have asked and forgotten since. */
+  wasAnsweredSince(time: number): boolean {
+    return this.#past.answeredAt > time
+  }
+
+  /** Whether it has drawn anything after that time by itself. */
+  hasDrawnSince(time: number): boolean {
+    return this.#past.drewAt > time
+  }
+
+  /** The end of all that it has shown. */
+  tail(maxLines = 160, maxChars = 2400): string {
+    return this.#screen.tail(maxLines).join('\n').trimEnd().slice(-maxChars).trim()
+  }
+
+  /** How often this stands on the screen, wherever the pane has broken its lines. */
+  countOnScreen(text: string): number {
+    const plain = (text: string) => text.replace(/[\s│]/g, '')
+    return plain(this.#screen.view().join('')).split(plain(text)).length - 1
+  }
+
+  get hasBusyHint(): boolean {
+    return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.#rules)
+  }
+
+  /** Which programs it has left running, in its own words; empty without any. When one ends, it goes on by itself. */
   get leftRunning(): string {
-    return this.rules().leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))?.[0] ?? ''
+    return this.#rules.leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))?.[0] ?? ''
   }
 
   get isBlank(): boolean {
@@ -99,22 +154,22 @@ export class AgentView {
   }
 
   get isWorking(): boolean {
-    if (isAtShell(this.#screen)) return false
+    if (this.isAtShell) return false
     const { word } = this
     return word ? word === 'working' : this.hasBusyHint
   }
 
-  /** What an agent has left above the prompt of its shell asks nobody any more. */
+  /** A menu or question is up. What an agent has left above the prompt of its shell asks nobody any more. */
   get isMenuOpen(): boolean {
-    if (isAtShell(this.#screen)) return false
-    return this.word === 'asking' || hasOpenMenu(this.#screen.view(), this.rules())
+    if (this.isAtShell) return false
+    return this.word === 'asking' || hasOpenMenu(this.#screen.view(), this.#rules)
   }
 
   /** The agent itself has put up a menu. What its user opens meanwhile is no question. */
   get offersChoice(): boolean {
-    if (isAtShell(this.#screen)) return false
+    if (this.isAtShell) return false
     const { word } = this
-    return word ? word === 'asking' : hasQuestion(this.#screen.view(), this.rules())
+    return word ? word === 'asking' : hasQuestion(this.#screen.view(), this.#rules)
   }
 
   /**
@@ -122,7 +177,7 @@ export class AgentView {
    * whether they should go on.
    */
   get looksAsking(): boolean {
-    return !isAtShell(this.#screen) && hasQuestion(this.#screen.view(), this.rules())
+    return !this.isAtShell && hasQuestion(this.#screen.view(), this.#rules)
   }
 
   /** The question is its own, and not a panel that its user has opened. */
@@ -130,9 +185,14 @@ export class AgentView {
     return this.#prompts.isPending || this.offersChoice
   }
 
-  /** It waits for an answer, or for its user to leave what he has opened. */
+  /** It waits for an answer, or for its user to leave what he has opened: whatever is pressed now goes there. */
   get isAsking(): boolean {
     return this.#prompts.isPending || this.isMenuOpen
+  }
+
+  /** Its user has been told of a question, and is yet to answer it. */
+  get waitsForAnswer(): boolean {
+    return this.#prompts.isPending || this.#question.isOpen
   }
 
   /** A list that the user has opened, such as that of the models. */
@@ -142,7 +202,7 @@ export class AgentView {
 
   /** The same by its look: at the start some agents call themselves ready, and ask then. */
   get hasPanel(): boolean {
-    return this.hasMenuOfUser && !hasQuestion(this.#screen.view(), this.rules())
+    return this.hasMenuOfUser && !hasQuestion(this.#screen.view(), this.#rules)
   }
 
   /** Its turn isn't over. */
@@ -154,17 +214,18 @@ export class AgentView {
     return this.isWorking || this.isAsking
   }
 
+  /** Its input box is known, so what stands in there is certain. */
   get hasInputBox(): boolean {
     return this.#box !== undefined
   }
 
   /** While an agent loads, the one before it may have left its box there. */
   get #box(): InputBox | undefined {
-    const rules = this.rules()
-    return this.isLoading && rules !== COMMON_RULES ? undefined : findInputBox(this.#screen.view(), rules)
+    if (this.isLoading && this.#rules !== COMMON_RULES) return undefined
+    return findInputBox(this.#screen.view(), this.#rules)
   }
 
-  /** What stands in the agent's input box; empty where only its placeholder does. */
+  /** What stands in its input box, empty where only its placeholder does; of a text that fits into it only the first line. */
   get boxText(): string {
     const box = this.#box
     if (!box) return ''
@@ -174,12 +235,14 @@ export class AgentView {
     return isBeforeText && this.#screen.isFaint(row, box.column + 1) ? '' : box.text
   }
 
+  /** All its lines that are in sight. */
   get boxLines(): readonly string[] {
     return this.#box?.lines ?? []
   }
 
+  /** Text still sits in the box, and no sign of work came. */
   get hasUnsentInput(): boolean {
-    return !isAtShell(this.#screen) && !this.isWorking && !this.isMenuOpen && this.boxText !== ''
+    return !this.isAtShell && !this.isWorking && !this.isMenuOpen && this.boxText !== ''
   }
 
   /** It waits for a prompt, and none was begun. */
@@ -192,33 +255,38 @@ export class AgentView {
    * don't know nobody can tell.
    */
   get isCovered(): boolean {
-    return !this.hasInputBox && (this.word === 'ready' || this.rules() !== COMMON_RULES)
+    return !this.hasInputBox && (this.word === 'ready' || this.#rules !== COMMON_RULES)
   }
 
   /** The agents that we know keep their input box while they work, and take it away to ask. */
   get hasTakenBoxAway(): boolean {
-    if (this.hasInputBox || this.isWorking || this.word === 'ready' || this.rules() === COMMON_RULES) return false
-    return !isAtShell(this.#screen) && !this.isBlank
+    if (this.hasInputBox || this.isWorking || this.word === 'ready' || this.#rules === COMMON_RULES) return false
+    return !this.isAtShell && !this.isBlank
   }
 
   get isLoading(): boolean {
-    return this.#hadPastes && !this.#screen.takesPastes
+    return this.#past.hadPastes && !this.#screen.takesPastes
   }
 
   isLoadingSince(stillMs: number): boolean {
-    return this.isLoading && stillMs < (this.rules() === COMMON_RULES ? LOADING_MS : AGENT_LOADING_MS)
+    return this.isLoading && stillMs < (this.#rules === COMMON_RULES ? LOADING_MS : AGENT_LOADING_MS)
   }
 
   /** Its input box is there before it takes a prompt, on a busy machine for long, and a question may still come. */
   get isStarting(): boolean {
-    return !this.#reports.word && hasEarlyBox(this.#screen.bottomLines(2), this.rules())
+    return !this.#reports.word && hasEarlyBox(this.#screen.bottomLines(2), this.#rules)
+  }
+
+  /** It was started, maybe once more, and takes no text yet. */
+  get isGettingReady(): boolean {
+    return this.isLoading || this.isStarting
   }
 
   /** It has said good-bye, or has given the keyboard back, and its shell isn't there yet. */
   get isLeaving(): boolean {
     const leftAt = Math.max(
       this.#reports.hasLeft ? this.#reports.at : Number.NEGATIVE_INFINITY,
-      this.isLoading ? this.#pastesEndedAt : Number.NEGATIVE_INFINITY,
+      this.isLoading ? this.#past.pastesEndedAt : Number.NEGATIVE_INFINITY,
     )
     return steadyNow() - leftAt < LEAVING_MS
   }

@@ -1,15 +1,15 @@
 import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
-import type { ScreenRules } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { AgentPast } from './agent-past.ts'
 import type { AgentReports } from './agent-reports.ts'
 import { AgentView } from './agent-view.ts'
 import { ArmedTask, isDebugging } from './armed-task.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
+import type { ProgramInFront } from './program-in-front.ts'
 import { QuestionWatch } from './question-watch.ts'
 import { RoundReader } from './round-reader.ts'
 import type { ScreenModel, ScreenSize } from './screen-model.ts'
-import { isAtShell } from './screen-reading.ts'
 import type { RoundDelta } from './sensing.ts'
 
 const log = logOf('CliIdle')
@@ -27,6 +27,9 @@ const BOX_AWAY_MS = 10_000
 /** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
 const REDRAW_MS = 1000
 
+const TAKES_PASTES = '\x1b[?2004h'
+const TAKES_NO_PASTES = '\x1b[?2004l'
+
 interface IdleEvents {
   stateChanged(sessionId: string, state: CliIdleState): void
   /** The agent went from working to waiting; the round's text is there. */
@@ -39,35 +42,29 @@ interface IdleEvents {
 /** Tells whether the agent of one terminal works or waits, and when its queued task has ended. */
 export class IdleWatch {
   readonly agent: AgentView
-  readonly question: QuestionWatch
+  readonly #past = new AgentPast()
+  readonly #question: QuestionWatch
   readonly #sessionId: string
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
   readonly #hooksInstalled: (agent: CliKind | undefined) => boolean
   readonly #events: IdleEvents
   readonly #rounds: RoundReader
-  #state: CliIdleState = 'unknown'
+  readonly #inFront: ProgramInFront
   #task: ArmedTask | undefined
   #lastRound: RoundDelta | undefined
   #analysis: NodeJS.Timeout | undefined
-  #lastDataAt: number
   #resizedAt = 0
   /** What an agent draws until it is ready for the first time answers nobody, so it is no round. */
   #isStarting = true
   /** Nobody has sent it a message yet. */
   #isNew = true
-  /** When the agent was last seen at work. */
-  #workedAt = 0
   #lastKeyAt = 0
-  /** When the user last pressed a key at a question or in a panel. */
-  #answeredAt = Number.NEGATIVE_INFINITY
   #boxAwaySince: number | undefined
   #lastTypedAt = 0
   #lastChangeAt: number
   #lastView: readonly string[] = []
   #hasHooks = false
-  /** Whether the user has refused a part of the task. `old`: of the one before, whose end still stands on the screen. */
-  #refusal: 'none' | 'old' | 'seen' = 'none'
   /** The screen as it was when its shell was first seen, or a question of its agent. */
   #freshShell: string | undefined
 
@@ -78,25 +75,22 @@ export class IdleWatch {
     readonly prompts: PromptWatch
     readonly hooksInstalled: (agent: CliKind | undefined) => boolean
     readonly events: IdleEvents
-    readonly rules: () => ScreenRules
+    readonly inFront: ProgramInFront
   }) {
     this.#sessionId = options.sessionId
     this.#screen = options.screen
     this.#reports = options.reports
     this.#hooksInstalled = options.hooksInstalled
     this.#events = options.events
-    this.agent = new AgentView(options.screen, options.reports, options.prompts, options.rules)
-    this.question = new QuestionWatch({
+    this.#inFront = options.inFront
+    this.#question = new QuestionWatch({
       prompts: options.prompts,
       onChange: (isOpen) => options.events.choiceOffered(options.sessionId, isOpen),
     })
-    this.#rounds = new RoundReader(options.screen, options.rules)
-    this.#lastDataAt = steadyNow()
-    this.#lastChangeAt = this.#lastDataAt
-  }
-
-  get state(): CliIdleState {
-    return this.#state
+    this.agent = new AgentView({ ...options, question: this.#question, past: this.#past })
+    this.#rounds = new RoundReader(options.screen, () => options.inFront.rules)
+    this.#past.drewAt = steadyNow()
+    this.#lastChangeAt = this.#past.drewAt
   }
 
   get armedTaskId(): string {
@@ -107,36 +101,24 @@ export class IdleWatch {
     return this.#lastRound
   }
 
-  /** Nothing is known of agents that don't report their state: they may have been done too quickly to be seen at work. */
-  hasWorkedSince(time: number): boolean | undefined {
-    if (this.#workedAt > time) return true
-    return this.#reports.word ? false : undefined
-  }
-
-  wasAnsweredSince(time: number): boolean {
-    return this.#answeredAt > time
-  }
-
-  hasDrawnSince(time: number): boolean {
-    return this.#lastDataAt > time
-  }
-
   /** Without output, work or a task nothing can change, and nobody needs to look. */
   get needsSampling(): boolean {
     // what is drawn for a new size may be the first question of an agent that starts
-    const isMoving = steadyNow() - Math.max(this.#lastDataAt, this.#resizedAt) < STREAMING_MS
-    return isMoving || this.#isAtWork || this.question.isSeen
+    const isMoving = steadyNow() - Math.max(this.#past.drewAt, this.#resizedAt) < STREAMING_MS
+    return isMoving || this.#isAtWork || this.#question.isSeen
   }
 
   get #isAtWork(): boolean {
-    return this.#state === 'busy' || this.#task !== undefined
+    return this.#past.state === 'busy' || this.#task !== undefined
   }
 
   /** Call it before the screen is fed with the same data. */
   outputComes(data: string): void {
     const now = steadyNow()
-    if (now - this.#resizedAt > REDRAW_MS) this.#lastDataAt = now
-    this.agent.outputComes(data)
+    if (now - this.#resizedAt > REDRAW_MS) this.#past.drewAt = now
+    // the start command follows its shell's prompt too soon for a look at the screen in between
+    this.#past.hadPastes ||= data.includes(TAKES_PASTES)
+    if (data.includes(TAKES_NO_PASTES)) this.#past.pastesEndedAt = now
     this.#task?.searchOutput(data)
     clearTimeout(this.#analysis)
     const look = () => this.#screen.onceDrawn(() => this.#analyze('pause'))
@@ -157,11 +139,11 @@ export class IdleWatch {
   noteUserInput(data: string): void {
     const now = steadyNow()
     this.#lastKeyAt = now
-    if (this.agent.isAsking) this.#answeredAt = now
+    if (this.agent.isAsking) this.#past.answeredAt = now
     if (data.includes('\r') && this.agent.hasInputBox) this.#isNew = false
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
-    if (!this.#task && this.#state === 'busy' && !this.agent.isOccupied) this.#setState('idle')
+    if (!this.#task && this.#past.state === 'busy' && !this.agent.isOccupied) this.#setState('idle')
   }
 
   noteExternalBusy(): void {
@@ -175,7 +157,7 @@ export class IdleWatch {
     this.#hasHooks = true
     if (this.#task) this.#task.turnEnded()
     // an agent that calls itself working is about to say that it has finished
-    else if (this.#state === 'busy' && this.agent.word !== 'working') this.#setState('idle')
+    else if (this.#past.state === 'busy' && this.agent.word !== 'working') this.#setState('idle')
   }
 
   /** Some agents don't say it themselves. */
@@ -183,19 +165,10 @@ export class IdleWatch {
     this.#reports.wasStopped = true
   }
 
-  get wasStopped(): boolean {
-    return this.agent.wasStopped
-  }
-
-  get wasRefused(): boolean {
-    this.#lookForRefusal()
-    return this.#refusal === 'seen'
-  }
-
   #lookForRefusal(): void {
     const isShown = this.agent.lastMessage.wasRefused
-    if (isShown && this.#refusal === 'none') this.#refusal = 'seen'
-    else if (!isShown && this.#refusal === 'old') this.#refusal = 'none'
+    if (isShown && this.#past.refusal === 'none') this.#past.refusal = 'seen'
+    else if (!isShown && this.#past.refusal === 'old') this.#past.refusal = 'none'
   }
 
   arm(taskId: string, agent: CliKind | undefined): void {
@@ -203,14 +176,14 @@ export class IdleWatch {
     this.#hasHooks ||= this.#hooksInstalled(agent)
     const now = steadyNow()
     this.#lastChangeAt = now
-    this.#lastDataAt = now
+    this.#past.drewAt = now
     this.#reports.wasStopped = false
-    this.#refusal = this.agent.lastMessage.wasRefused ? 'old' : 'none'
+    this.#past.refusal = this.agent.lastMessage.wasRefused ? 'old' : 'none'
     this.#isStarting = false
     this.#task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
       screen: this.#screen,
-      lastDataAt: () => this.#lastDataAt,
+      lastDataAt: () => this.#past.drewAt,
       agent: this.agent,
       hasHooks: () => this.#hasHooks,
       complete: (way) => this.#complete(way),
@@ -236,18 +209,18 @@ export class IdleWatch {
       if (!isRedrawn && view.join('\n') !== this.#lastView.join('\n')) this.#lastChangeAt = now
       this.#lastView = view
     }
-    if (now - this.#lastDataAt < STREAMING_MS) this.#analyze('sample')
+    if (now - this.#past.drewAt < STREAMING_MS) this.#analyze('sample')
     const { agent } = this
     const stillMs = now - this.#lastChangeAt
     const asksInNewForm = this.#asksInNewForm()
     const asksUnsaid = (this.#isNew || (this.#task && agent.word !== 'working')) && agent.looksAsking
-    this.question.look((this.#isAtWork && agent.offersChoice) || asksUnsaid || asksInNewForm)
-    if (stillMs < FREEZE_IDLE_MS || now - this.#lastDataAt < FREEZE_IDLE_MS) return
+    this.#question.look((this.#isAtWork && agent.offersChoice) || asksUnsaid || asksInNewForm)
+    if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
     if (this.agent.isInTurn) return
     if (this.#task) {
-      if (this.#isUnsent(this.#task) || this.question.isSeen) return
+      if (this.#isUnsent(this.#task) || this.#question.isSeen) return
       this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
-    } else if (this.#state === 'busy' && !agent.isStarting && !agent.isLoadingSince(stillMs)) {
+    } else if (this.#past.state === 'busy' && !agent.isStarting && !agent.isLoadingSince(stillMs)) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
     }
@@ -270,17 +243,17 @@ export class IdleWatch {
 
   /** `sample`: the screen may be caught in the middle of a redraw. */
   #analyze(reason: 'pause' | 'sample'): void {
-    const isShell = isAtShell(this.#screen)
+    const isShell = this.agent.isAtShell
     // an agent that was killed can't take back its last word
     if (isShell) this.#reports.forget()
     this.#task?.searchScreen()
     // a long answer takes the line out of reach
-    if (this.#task && this.agent.rules().refused) this.#lookForRefusal()
+    if (this.#task && this.#inFront.rules.refused) this.#lookForRefusal()
     const isIdle = this.#looksIdle()
-    if (isIdle && this.#state !== 'busy') this.#rounds.noteIdleScreen()
+    if (isIdle && this.#past.state !== 'busy') this.#rounds.noteIdleScreen()
     const isTyped = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
     // whoever types before the agent is there says nothing of the agent
-    const isComposing = isTyped && !(this.#state === 'unknown' && this.agent.isLoading)
+    const isComposing = isTyped && !(this.#past.state === 'unknown' && this.agent.isLoading)
     if (isDebugging) {
       log.info(
         `[debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
@@ -288,23 +261,23 @@ export class IdleWatch {
     }
     if (isIdle || isComposing) {
       // at the start a question may follow right behind the agent's word that it is ready
-      const isCertain = reason === 'pause' || (this.agent.word === 'ready' && this.#state !== 'unknown')
+      const isCertain = reason === 'pause' || (this.agent.word === 'ready' && this.#past.state !== 'unknown')
       if (!isCertain) return
       if (this.#task) this.#task.idleScreen()
       else this.#setState('idle')
       return
     }
-    if (this.#state === 'unknown' && this.#isBeforeFirstScreen(isShell)) return
+    if (this.#past.state === 'unknown' && this.#isBeforeFirstScreen(isShell)) return
     // an agent that leaves isn't at work, nor is one whose user opened a list of models
-    if (this.#state === 'idle' && (isShell || this.agent.isLeaving || this.agent.hasMenuOfUser)) return
+    if (this.#past.state === 'idle' && (isShell || this.agent.isLeaving || this.agent.hasMenuOfUser)) return
     if (this.agent.isWorking) this.#noteWork()
     else this.#task?.noteBusy()
-    if (this.#state === 'idle' && this.agent.isLoading) this.#isStarting = true
+    if (this.#past.state === 'idle' && this.agent.isLoading) this.#isStarting = true
     this.#setState('busy')
   }
 
   #noteWork(): void {
-    this.#workedAt = steadyNow()
+    this.#past.workedAt = steadyNow()
     if (this.#task) this.#isNew = false
     this.#isStarting = false
     this.#task?.noteWork()
@@ -327,7 +300,7 @@ export class IdleWatch {
     if (agent.word) {
       const isFresh = !this.#task || (agent.saidReadySince(this.#task.armedAt) && !this.#isUnsent(this.#task))
       // some call themselves ready while they still log in
-      const isStarting = this.#state === 'unknown' && agent.hasBusyHint
+      const isStarting = this.#past.state === 'unknown' && agent.hasBusyHint
       return agent.word === 'ready' && isFresh && !isStarting
     }
     return !agent.hasBusyHint && (this.#task ? agent.hasEmptyBox : agent.hasInputBox)
@@ -350,9 +323,9 @@ export class IdleWatch {
   }
 
   #setState(state: CliIdleState): void {
-    const before = this.#state
+    const before = this.#past.state
     if (state === before) return
-    this.#state = state
+    this.#past.state = state
     this.#events.stateChanged(this.#sessionId, state)
     if (state !== 'idle') return
     const wasStarting = this.#isStarting

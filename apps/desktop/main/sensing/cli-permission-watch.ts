@@ -18,7 +18,7 @@ import {
   promptSignature,
 } from './prompt-reading.ts'
 import type { ScreenModel } from './screen-model.ts'
-import { findInputBox, isAtShell } from './screen-reading.ts'
+import { findInputBox } from './screen-reading.ts'
 
 const log = logOf('CliPerm')
 
@@ -129,7 +129,7 @@ export class PromptWatch {
    * input box comes back only once the prompt has gone.
    */
   get #isRedrawn(): boolean {
-    if (!this.#open?.isResized || this.#open.isTouched || !this.#mayAsk || isAtShell(this.#screen)) return false
+    if (!this.#open?.isResized || this.#open.isTouched || !this.#mayAsk || this.#inFront.isShell) return false
     return findInputBox(this.#screen.tail(PROMPT_LINES), this.#inFront.rules) === undefined
   }
 
@@ -232,7 +232,7 @@ export class PromptWatch {
     const read = this.#read
     if (read?.revision === revision && read.rules === rules && read.noticesOnly === this.#noticesOnly) return read.hit
     const scope = { isAgentTerminal: this.#isAgentTerminal, noticesOnly: this.#noticesOnly }
-    const hit = isAtShell(this.#screen) ? undefined : findPrompt(this.#screen.tail(PROMPT_LINES), scope, rules)
+    const hit = this.#inFront.isShell ? undefined : findPrompt(this.#screen.tail(PROMPT_LINES), scope, rules)
     this.#read = { revision, rules, noticesOnly: this.#noticesOnly, hit }
     return hit
   }
@@ -264,10 +264,10 @@ export class PromptWatch {
       this.#analyzeIn(this.#cooldownUntil - now)
       return
     }
-    // an agent that was killed can't take back its last word
-    if (isAtShell(this.#screen)) this.#reports.forget()
-    // and nothing more may be drawn after its end
+    // nothing more may be drawn after an agent's end
     this.#inFront.forget()
+    // and one that was killed can't take back its last word
+    if (this.#inFront.isShell) this.#reports.forget()
     const hit = this.#find()
     if (!hit) {
       this.dump('no-match')

@@ -4,19 +4,25 @@ import { COMMON_RULES } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
+import type { ScreenModel } from './screen-model.ts'
+import { showsShell } from './screen-reading.ts'
 
 /** Some systems take long to name the program in front. Before a key is written they are asked anew. */
 const ANSWER_LASTS_MS = 1000
 
 /** Who draws in a terminal, and by whose rules its screen is read. */
 export class ProgramInFront {
+  readonly #screen: ScreenModel
   readonly #ask: () => AgentInFront
   /** The agent that reports its state there, where it says who it is. */
   readonly #speaker: () => CliKind | undefined
   #answer: AgentInFront = 'unknown'
   #until = 0
+  /** The screen on which a shell was last seen. */
+  #shellRevision = -1
 
-  constructor(ask: () => AgentInFront, speaker: () => CliKind | undefined) {
+  constructor(screen: ScreenModel, ask: () => AgentInFront, speaker: () => CliKind | undefined) {
+    this.#screen = screen
     this.#ask = ask
     this.#speaker = speaker
   }
@@ -28,6 +34,18 @@ export class ProgramInFront {
       this.#until = now + ANSWER_LASTS_MS
     }
     return this.#answer
+  }
+
+  /**
+   * The agent has ended: where the next letter goes, or at the bottom, stands the prompt of its shell. It may also stand in
+   * the agent's box, where its user has copied it, so the system has the last word.
+   */
+  get isShell(): boolean {
+    if (!showsShell(this.#screen)) return false
+    // what was answered before it came there says nothing of it
+    if (this.#shellRevision !== this.#screen.revision) this.forget()
+    this.#shellRevision = this.#screen.revision
+    return this.agent === 'no' || this.agent === 'unknown'
   }
 
   get rules(): ScreenRules {

@@ -17,7 +17,7 @@ export function isBareShell(bottom: readonly string[]): boolean {
 }
 
 /** An agent that was killed leaves its screen behind, and its shell goes on in the middle of it. */
-export function isAtShell(screen: Pick<ScreenModel, 'bottomLines' | 'view' | 'cursor'>): boolean {
+export function showsShell(screen: Pick<ScreenModel, 'bottomLines' | 'view' | 'cursor'>): boolean {
   return (
     isBareShell(screen.bottomLines(1)) ||
     isBareShell([(screen.view()[screen.cursor.row] ?? '').slice(0, screen.cursor.column)])

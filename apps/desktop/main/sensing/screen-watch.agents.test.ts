@@ -70,7 +70,7 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
     await state('idle')
     expect(rounds).toBe(0)
     terminal.write('[run touch one] [run touch two] [slow 1]')
-    await vi.waitFor(() => expect(watcher.getCliOutputTail('a')).toContain('[slow 1]'))
+    await vi.waitFor(() => expect(watcher.agent('a').tail()).toContain('[slow 1]'))
     await wait(100) // agents take an Enter right behind the letters for the end of a paste
     terminal.write('\r')
     await state('busy')
@@ -89,10 +89,10 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
   '%s isn’t ready while it asks whether to trust the folder',
   async (agent) => {
     start(agent, 'start [trust 1]')
-    await vi.waitFor(() => expect(watcher.isMenuOpen('a')).toBe(true))
+    await vi.waitFor(() => expect(watcher.agent('a').isMenuOpen).toBe(true))
     await wait(4000)
-    expect(watcher.isMenuOpen('a')).toBe(true)
-    expect(watcher.getCliIdleState('a')).toBe('unknown')
+    expect(watcher.agent('a').isMenuOpen).toBe(true)
+    expect(watcher.agent('a').state).toBe('unknown')
     expect(prompts).toEqual([])
   },
 )
@@ -105,7 +105,7 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
     const line = '─'.repeat(40)
     const quote = `explain [slow 2] ${line}\n${line}\n Do you want to proceed?\n ❯ 1. Yes\n Approve once? [y/n]`
     terminal.write(`\x1b[200~${quote}\x1b[201~`)
-    await vi.waitFor(() => expect(watcher.hasUnsentInput('a')).toBe(true))
+    await vi.waitFor(() => expect(watcher.agent('a').hasUnsentInput).toBe(true))
     await wait(600)
     terminal.write('\r')
     await state('busy')

@@ -40,7 +40,11 @@ async function replay(name: string, withReports: boolean) {
   const stopped: string[] = []
   const failures: string[] = []
   const watcher = new ScreenWatcher({ hasHooks: () => false, theme: () => 'dark' })
-  watcher.setAgentInFront(() => (withReports ? agentOf(name) : 'unknown'))
+  let isAtPrompt = false
+  watcher.setAgentInFront(() => {
+    if (!withReports) return 'unknown'
+    return isAtPrompt ? 'no' : agentOf(name)
+  })
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.onCliQuestion((_, question) => questions.push(question))
@@ -51,6 +55,7 @@ async function replay(name: string, withReports: boolean) {
     if (time > now) await vi.advanceTimersByTimeAsync((time - now) * 1000)
     now = Math.max(now, time)
     if (type === 'o') {
+      isAtPrompt = /dev@host:\S+# $/.test(data)
       const text = withReports ? data : data.replace(OWN_REPORTS, '')
       watcher.feed('a', text, { kind: 'cli', cols, rows, noticesOnly: false })
     } else if (type === 'r') {
@@ -60,15 +65,15 @@ async function replay(name: string, withReports: boolean) {
       if (data.includes(TASK)) watcher.armCliTask('a', TASK)
       else watcher.noteUserInput('a', data)
     } else if (!data.startsWith('model')) {
-      if (watcher.wasStopped('a')) stopped.push(data)
-      const failure = watcher.getCliFailure('a')
+      if (watcher.agent('a').wasStopped) stopped.push(data)
+      const failure = watcher.agent('a').failure
       if (failure !== undefined) failures.push(failure)
-      const seen = [watcher.getCliIdleState('a')]
+      const seen = [watcher.agent('a').state]
       const flags = {
         prompt: watcher.isCliPromptPending('a'),
-        menu: watcher.isMenuOpen('a'),
-        text: watcher.hasUnsentInput('a'),
-        shell: watcher.looksLikeBareShell('a'),
+        menu: watcher.agent('a').isMenuOpen,
+        text: watcher.agent('a').hasUnsentInput,
+        shell: watcher.agent('a').isAtShell,
       }
       marks[data] = [...seen, ...Object.entries(flags).flatMap(([flag, isSet]) => (isSet ? [flag] : []))].join(' ')
     }

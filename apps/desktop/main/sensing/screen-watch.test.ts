@@ -15,6 +15,7 @@ let watcher: ScreenWatcher
 let hasHooks: boolean
 let events: string[]
 let activity: ProgramActivity | undefined
+let printed: string
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -26,8 +27,9 @@ beforeEach(() => {
     theme: () => 'dark',
   })
   activity = { isAtRest: true, workMs: 0 }
+  printed = ''
   watcher.setAgentInFront(
-    () => 'yes',
+    () => (/[$#] $/.test(printed) ? 'no' : 'yes'),
     async () => activity,
   )
   watcher.onCliIdleStateChange((_, state) => events.push(state))
@@ -43,7 +45,10 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const print = (data: string) => watcher.feed('a', data, { kind: 'cli', cols: 80, rows: 24, noticesOnly: false })
+const print = (data: string) => {
+  printed = data
+  watcher.feed('a', data, { kind: 'cli', cols: 80, rows: 24, noticesOnly: false })
+}
 const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
 const isDone = () => events.some((event) => event.startsWith('done'))
 
@@ -180,17 +185,17 @@ test('an agent that nobody is logged in to has failed, and asks nothing', async 
   const message = 'Not logged in · Please run /login'
   print(`${IDLE}${report(`state=blocked:app=claude-code:kind=auth:msg=${Buffer.from(message).toString('base64')}`)}`)
   await wait(1)
-  expect(watcher.isMenuOpen('a')).toBe(false)
-  expect(watcher.getCliFailure('a')).toBe(message)
+  expect(watcher.agent('a').isMenuOpen).toBe(false)
+  expect(watcher.agent('a').failure).toBe(message)
 })
 
 test('an agent that has given the keyboard back is about to end, whatever its screen still shows', async () => {
   print(`\x1b[?2004h${IDLE}`)
   await wait(1)
-  expect(watcher.isAgentLeaving('a')).toBe(false)
+  expect(watcher.agent('a').isLeaving).toBe(false)
   print('\x1b[?2004l')
   await wait(3)
-  expect(watcher.isAgentLeaving('a')).toBe(true)
+  expect(watcher.agent('a').isLeaving).toBe(true)
 })
 
 test.each([
@@ -251,11 +256,11 @@ test('a question is told although its pane has got another size right before', a
 test('a question asks nobody any more once its agent has ended', async () => {
   print('\x1b[2J\x1b[HTrust this folder?\r\n❯ No, exit\r\n  Yes\r\n\r\nenter to confirm · esc to cancel')
   await wait(1)
-  expect(watcher.isMenuOpen('a')).toBe(true)
+  expect(watcher.agent('a').isMenuOpen).toBe(true)
   print('\r\ndev@host:~/app$ ')
   await wait(5)
-  expect(watcher.isMenuOpen('a')).toBe(false)
-  expect(watcher.getCliIdleState('a')).toBe('idle')
+  expect(watcher.agent('a').isMenuOpen).toBe(false)
+  expect(watcher.agent('a').state).toBe('idle')
 })
 
 test('nothing that stands on a screen gets into the log', async () => {
@@ -269,7 +274,7 @@ test('nothing that stands on a screen gets into the log', async () => {
 
 describe('the state', () => {
   test('follows the screen, one event for each change', async () => {
-    expect(watcher.getCliIdleState('a')).toBe('unknown')
+    expect(watcher.agent('a').state).toBe('unknown')
     print(IDLE)
     await wait(0.4)
     print(IDLE)
@@ -293,7 +298,7 @@ describe('the state', () => {
     watcher.noteExternalBusy('a')
     print(ASKS)
     await wait(60)
-    expect(watcher.getCliIdleState('a')).toBe('busy')
+    expect(watcher.agent('a').state).toBe('busy')
   })
 
   test('doesn’t believe in a waiting agent while its program loads', async () => {
@@ -316,8 +321,8 @@ describe('the state', () => {
     print('\r\n(node) Warning: slow')
     await wait(60)
     expect(events).toEqual(['idle', 'busy'])
-    expect(watcher.isAgentLoading('a')).toBe(true)
-    expect(watcher.hasInputBox('a')).toBe(false)
+    expect(watcher.agent('a').isGettingReady).toBe(true)
+    expect(watcher.agent('a').hasInputBox).toBe(false)
     print(`\x1b[?2004h${IDLE}`)
     await wait(4)
     expect(events, 'nobody has asked it anything').toEqual(['idle', 'busy', 'idle'])
@@ -340,11 +345,11 @@ describe('the state', () => {
     print(`\x1b[2J\x1b[H>_ OpenAI Codex\r\n\r\n${RULE}\r\n› Ask Codex to do anything\r\n${RULE}\r\n  ? for shortcuts`)
     await wait(300)
     expect(events).toEqual([])
-    expect(watcher.isAgentLoading('a')).toBe(true)
+    expect(watcher.agent('a').isGettingReady).toBe(true)
     print(`\x1b[3G\x1b[Kgpt-5 default · ~/shop\r\n  ← for agents · ? for shortcuts`)
     await wait(2)
     expect(events).toEqual(['idle'])
-    expect(watcher.isAgentLoading('a')).toBe(false)
+    expect(watcher.agent('a').isGettingReady).toBe(false)
   })
 
   test('believes the screen of an agent that forgets to say it has finished', async () => {
@@ -367,8 +372,19 @@ describe('the state', () => {
     await wait(1)
     print('\x1b[3;1Hme@here:~/project$ ')
     await wait(4)
-    expect(watcher.looksLikeBareShell('a')).toBe(true)
-    expect(watcher.getCliIdleState('a')).toBe('idle')
+    expect(watcher.agent('a').isAtShell).toBe(true)
+    expect(watcher.agent('a').state).toBe('idle')
+  })
+
+  test('knows the prompt of a shell that its user has copied into its box', async () => {
+    print(IDLE)
+    await wait(1)
+    print(`\x1b[2J\x1b[Hdone\r\n\r\n${RULE}\r\n❯ bind() failed\r\n  root@web1:/var/www#\r\n${RULE}\x1b[5;22H`)
+    await wait(1)
+    expect(watcher.agent('a')).toMatchObject({ isAtShell: false, hasUnsentInput: true })
+    print('\r\nroot@web1:/var/www# ')
+    await wait(0.4)
+    expect(watcher.agent('a')).toMatchObject({ isAtShell: true, hasUnsentInput: false })
   })
 
   test('stays idle while the user types', async () => {
@@ -407,13 +423,13 @@ describe('an armed task', () => {
     await wait(1)
     print(`${report('state=idle')}${box}\x1b[2;3H`)
     await wait(1)
-    expect(watcher.hasEmptyInput('a')).toBe(true)
-    expect(watcher.hasWorkedSince('a', armedAt)).toBe(false)
+    expect(watcher.agent('a').hasEmptyBox).toBe(true)
+    expect(watcher.agent('a').hasWorkedSince(armedAt)).toBe(false)
     print(report('state=working'))
     await wait(1)
     print(report('state=idle'))
     await wait(1)
-    expect(watcher.hasWorkedSince('a', armedAt)).toBe(true)
+    expect(watcher.agent('a').hasWorkedSince(armedAt)).toBe(true)
   })
 
   test('or an idle agent is no busy one for a server that Claude Code has left running, and calls its work', async () => {
@@ -432,7 +448,7 @@ describe('an armed task', () => {
       print(`${IDLE} · ${armed ? '2 shells' : '1 shell'}`)
       await wait(15)
       expect(events).toEqual(['busy', 'idle', 'round', ...(armed ? [`done ${TASK}`] : [])])
-      expect(watcher.getLeftRunning('a')).toBe(armed ? '· 2 shells' : '· 1 shell')
+      expect(watcher.agent('a').leftRunning).toBe(armed ? '· 2 shells' : '· 1 shell')
     }
     // it stays the task's until somebody gives it up
     events = []
@@ -575,7 +591,7 @@ describe('an armed task', () => {
     print(`\x1b[2J\x1b[H${RULE}\r\n❯ [Pasted text #1 +42 lines]\r\n${RULE}`)
     await wait(60)
     expect(isDone()).toBe(false)
-    expect(watcher.hasUnsentInput('a')).toBe(true)
+    expect(watcher.agent('a').hasUnsentInput).toBe(true)
   })
 
   test.each([
@@ -585,7 +601,7 @@ describe('an armed task', () => {
     const rule = '─'.repeat(40)
     print(`${IDLE}\x1b[2J\x1b[H${rule}\r\n❯ ${text}\r\n${rule}\r\n? for shortcuts\x1b[2;3H`)
     await wait(1)
-    expect(watcher.hasUnsentInput('a')).toBe(isUnsent)
+    expect(watcher.agent('a').hasUnsentInput).toBe(isUnsent)
   })
 
   test('goes on while a question waits', async () => {
@@ -616,11 +632,11 @@ describe('an armed task', () => {
       await wait(1)
     }
     expect(said).toEqual(Array(questions).fill('Is that all right?'))
-    expect(watcher.isCliQuestionOpen('a')).toBe(questions > 0)
+    expect(watcher.agent('a').waitsForAnswer).toBe(questions > 0)
     expect(isDone()).toBe(false)
     print(BUSY)
     await wait(2)
-    expect(watcher.isCliQuestionOpen('a')).toBe(false)
+    expect(watcher.agent('a').waitsForAnswer).toBe(false)
   })
 
   test('is forgotten when it is disarmed', async () => {
@@ -751,8 +767,8 @@ test('odd sizes and unknown terminals do no harm', () => {
   watcher.resize('gone', 80, 24)
   watcher.noteExternalIdle('gone')
   watcher.unwatch('gone')
-  expect(watcher.getCliOutputTail('gone')).toBe('')
-  expect(watcher.looksLikeBareShell('gone')).toBe(false)
+  expect(watcher.agent('gone').tail()).toBe('')
+  expect(watcher.agent('gone').isAtShell).toBe(false)
 })
 
 test('a question is told although the whole process stood still while it was drawn', async () => {
@@ -773,7 +789,7 @@ test('a question of trust is told also when a task was pasted right before it', 
   watcher.armCliTask('a', TASK)
   print('\x1b[2J\x1b[HDo you trust the files in this folder?\r\n│ ● 1. Trust folder (a)\r\n│   2. Trust parent folder')
   await wait(10)
-  expect(watcher.isCliQuestionOpen('a')).toBe(true)
+  expect(watcher.agent('a').waitsForAnswer).toBe(true)
   expect(questions).toEqual([expect.stringContaining('Do you trust')])
 })
 
@@ -827,7 +843,7 @@ test('what was refused of the task before is no refusal of this one, however lat
   const draw = async (text: string) => {
     print(`\x1b[2J\x1b[H${text}\r\n${box}`)
     await wait(4)
-    return watcher.wasRefused('a')
+    return watcher.agent('a').wasRefused
   }
   await draw(before)
   watcher.armCliTask('a', TASK, 'kimi')

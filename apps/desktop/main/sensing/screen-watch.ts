@@ -7,19 +7,20 @@ import {
   type TerminalKind,
 } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import type { ScreenRules } from '../agents/screen.ts'
+import { COMMON_RULES } from '../agents/common.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentInFront, ProgramActivity } from '../terminals/terminals.ts'
+import { AgentPast } from './agent-past.ts'
 import { AgentReports, STATE_REPORT_ANSWER } from './agent-reports.ts'
+import { AgentView } from './agent-view.ts'
 import { IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
 import { ProgramInFront } from './program-in-front.ts'
 import { PROMPT_LINES } from './prompt-reading.ts'
 import { questionAbove } from './question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './screen-model.ts'
-import { isAtShell } from './screen-reading.ts'
-import type { RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
+import type { AgentReading, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
 import { colourAnswers } from './terminal-colours.ts'
 
 const log = logOf('CliIdle')
@@ -59,6 +60,15 @@ export class ScreenWatcher implements Sensing {
   readonly #goneListeners = new Listeners<[sessionId: string, promptId: string]>('[CliPerm] gone')
   readonly #askingListeners = new Listeners<[sessionId: string, isAsking: boolean]>('[CliPerm] asking')
   readonly #questionListeners = new Listeners<[sessionId: string, question: string]>('[CliIdle] question')
+  /** What there is to say of a terminal that has printed nothing, or has ended, or was opened for no agent. */
+  readonly #nobody = new AgentView({
+    screen: new ScreenModel(DEFAULT_SIZE, 0),
+    reports: new AgentReports(),
+    prompts: { isPending: false },
+    question: { isOpen: false },
+    past: new AgentPast(),
+    inFront: { rules: COMMON_RULES, isShell: false },
+  })
   #consumer: TaskConsumer | undefined
   #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
   #activity: (sessionId: string) => Promise<ProgramActivity | undefined> = async () => undefined
@@ -130,13 +140,8 @@ export class ScreenWatcher implements Sensing {
     this.#sampler = undefined
   }
 
-  getCliIdleState(sessionId: string): CliIdleState {
-    return this.#idle(sessionId)?.state ?? 'unknown'
-  }
-
-  looksLikeBareShell(sessionId: string): boolean {
-    const watched = this.#terminals.get(sessionId)
-    return watched?.idle !== undefined && isAtShell(watched.screen)
+  agent(sessionId: string): AgentReading {
+    return this.#idle(sessionId)?.agent ?? this.#nobody
   }
 
   getArmedTaskId(sessionId: string): string {
@@ -147,22 +152,8 @@ export class ScreenWatcher implements Sensing {
     return this.#idle(sessionId)?.lastRound
   }
 
-  getCliOutputTail(sessionId: string, maxLines = 160, maxChars = 2400): string {
-    const watched = this.#terminals.get(sessionId)
-    if (!watched?.idle) return ''
-    return watched.screen.tail(maxLines).join('\n').trimEnd().slice(-maxChars).trim()
-  }
-
   drawScreen(sessionId: string): Promise<string> | undefined {
     return this.#terminals.get(sessionId)?.screen.drawing()
-  }
-
-  getCliAnswer(sessionId: string): string {
-    return this.#idle(sessionId)?.agent.lastMessage.text ?? ''
-  }
-
-  getCliFailure(sessionId: string): string | undefined {
-    return this.#idle(sessionId)?.agent.failure
   }
 
   armCliTask(sessionId: string, taskId: string, agent?: CliKind): void {
@@ -246,87 +237,12 @@ export class ScreenWatcher implements Sensing {
     this.#idle(sessionId)?.noteRefusal()
   }
 
-  wasStopped(sessionId: string): boolean {
-    return this.#idle(sessionId)?.wasStopped ?? false
-  }
-
-  wasRefused(sessionId: string): boolean {
-    return this.#idle(sessionId)?.wasRefused ?? false
-  }
-
   dumpCliSessionScreen(sessionId: string): void {
     this.#terminals.get(sessionId)?.prompts.dump('post-approve')
   }
 
-  isCliQuestionOpen(sessionId: string): boolean {
-    return this.#idle(sessionId)?.question.isOpen ?? false
-  }
-
   onCliQuestion(listener: (sessionId: string, question: string) => void): () => void {
     return this.#questionListeners.add(listener)
-  }
-
-  isMenuOpen(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.isMenuOpen ?? false
-  }
-
-  isPanelOpen(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.hasPanel ?? false
-  }
-
-  isAgentLeaving(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.isLeaving ?? false
-  }
-
-  isAgentLoading(sessionId: string): boolean {
-    const agent = this.#idle(sessionId)?.agent
-    return agent !== undefined && (agent.isLoading || agent.isStarting)
-  }
-
-  hasUnsentInput(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.hasUnsentInput ?? false
-  }
-
-  getInputText(sessionId: string): string {
-    return this.#idle(sessionId)?.agent.boxText ?? ''
-  }
-
-  countOnScreen(sessionId: string, text: string): number {
-    const plain = (text: string) => text.replace(/[\s│]/g, '')
-    const shown = plain(this.#terminals.get(sessionId)?.screen.view().join('') ?? '')
-    return shown.split(plain(text)).length - 1
-  }
-
-  getInputLines(sessionId: string): readonly string[] {
-    return this.#idle(sessionId)?.agent.boxLines ?? []
-  }
-
-  hasInputBox(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.hasInputBox ?? false
-  }
-
-  isInputCovered(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.isCovered ?? false
-  }
-
-  hasEmptyInput(sessionId: string): boolean {
-    return this.#idle(sessionId)?.agent.hasEmptyBox ?? false
-  }
-
-  getLeftRunning(sessionId: string): string {
-    return this.#idle(sessionId)?.agent.leftRunning ?? ''
-  }
-
-  hasWorkedSince(sessionId: string, time: number): boolean | undefined {
-    return this.#idle(sessionId)?.hasWorkedSince(time)
-  }
-
-  wasAnsweredSince(sessionId: string, time: number): boolean {
-    return this.#idle(sessionId)?.wasAnsweredSince(time) ?? false
-  }
-
-  hasDrawnSince(sessionId: string, time: number): boolean {
-    return this.#idle(sessionId)?.hasDrawnSince(time) ?? false
   }
 
   #idle(sessionId: string): IdleWatch | undefined {
@@ -346,6 +262,7 @@ export class ScreenWatcher implements Sensing {
     }
     const reports = new AgentReports()
     const inFront = new ProgramInFront(
+      screen,
       () => this.#agentInFront(sessionId),
       () => reports.agent,
     )
@@ -359,9 +276,7 @@ export class ScreenWatcher implements Sensing {
       onPrompt,
       onGone,
     })
-    const idle = isAgentTerminal
-      ? this.#watchAgent(sessionId, screen, reports, prompts, () => inFront.rules)
-      : undefined
+    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, reports, prompts, inFront) : undefined
     reports.listenTo(screen, {
       heard: (before) => {
         if (reports.word === 'asking') prompts.agentAsks()
@@ -383,14 +298,14 @@ export class ScreenWatcher implements Sensing {
     screen: ScreenModel,
     reports: AgentReports,
     prompts: PromptWatch,
-    rules: () => ScreenRules,
+    inFront: ProgramInFront,
   ): IdleWatch {
     return new IdleWatch({
       sessionId,
       screen,
       reports,
       prompts,
-      rules,
+      inFront,
       hooksInstalled: (agent) => this.#hooksInstalled(agent),
       events: {
         stateChanged: (id, state) => this.#stateListeners.emit(id, state),

@@ -1,7 +1,5 @@
-import type { CliIdleState } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import type { AgentInFront } from '../terminals/terminals.ts'
-import { agentsAtWork, hasNoAgent } from './agents-at-work.ts'
+import { agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
 
 interface Agent {
   readonly cliState?: string
@@ -11,6 +9,13 @@ interface Agent {
   readonly program?: string
   readonly sleeps?: boolean
 }
+
+const terminalsWith = ({ program = '', sleeps = false, cliState = '' }): WorkView['terminals'] => ({
+  shellStreamList: () => [{ sessionId: 't', kind: 'cli', label: 'api', cliState }] as never,
+  shellStreamForegroundProgram: () => program,
+  shellStreamAgentInFront: () => (program === 'claude' ? program : 'no'),
+  shellStreamHasSleepingAgent: () => sleeps,
+})
 
 test.each<[string, Agent, boolean]>([
   ['works', { cliState: 'busy' }, true],
@@ -23,15 +28,10 @@ test.each<[string, Agent, boolean]>([
 ])('an agent that %s', (_, agent, isAtWork) => {
   const { cliState = 'idle', asks = false, queue = 'idle', program = 'claude', sleeps = false } = agent
   const found = agentsAtWork({
-    terminals: {
-      shellStreamList: () => [{ sessionId: 't', kind: 'cli', label: 'api', cliState }] as never,
-      shellStreamForegroundProgram: () => program,
-      shellStreamHasSleepingAgent: () => sleeps,
-    },
+    terminals: terminalsWith({ program, sleeps, cliState }),
     screens: {
       isCliPromptPending: () => asks,
-      looksLikeBareShell: () => program === 'bash',
-      getLeftRunning: () => agent.leftRunning ?? '',
+      agent: () => ({ isAtShell: program === 'bash', leftRunning: agent.leftRunning ?? '' }) as never,
     },
     queue: { taskQueuePeek: () => ({ status: queue }) as never },
   })
@@ -52,16 +52,6 @@ test.each<[string, Agent & { readonly output: string }, boolean | undefined]>([
   ['it sleeps', { program: 'zsh', sleeps: true, output: 'suspended\n➜' }, false],
 ])('a terminal is without its agent, or not: %s', (_, agent, isWithout) => {
   const { cliState = 'idle', program = 'claude', sleeps = false, output } = agent
-  const terminals = {
-    shellStreamForegroundProgram: () => program,
-    shellStreamAgentInFront: () => (program === 'claude' ? 'claude' : 'no') as AgentInFront,
-    shellStreamHasSleepingAgent: () => sleeps,
-  }
-  const screens = {
-    getCliIdleState: () => cliState as CliIdleState,
-    getCliOutputTail: () => output,
-    looksLikeBareShell: () => false,
-    hasInputBox: () => false,
-  }
-  expect(hasNoAgent({ terminals, screens }, 't')).toBe(isWithout)
+  const onScreen = { state: cliState, tail: () => output, isAtShell: false, hasInputBox: false }
+  expect(hasNoAgent(terminalsWith({ program, sleeps }), onScreen as never, 't')).toBe(isWithout)
 })

@@ -2,18 +2,17 @@ import type { HookStateAnswer } from '@kelvaron/shared'
 import type { PromptRouting } from '../attention/prompt-routing.ts'
 import type { Handlers } from '../host/handlers.ts'
 import { steadyNow } from '../kit/clock.ts'
-import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { type AgentPlace, agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
+import { agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
 import type { AppWindows } from './open-windows.ts'
 
 /** A busy agent shows by then what was typed into it, or that it works on it. */
 const TYPING_SHOWS_MS = 10_000
 
 interface AttentionHandlersDeps {
-  readonly terminals: WorkView['terminals'] & AgentPlace['terminals'] & Pick<Terminals, 'shellStreamLastUserStdinAt'>
+  readonly terminals: WorkView['terminals'] & Pick<Terminals, 'shellStreamLastUserStdinAt'>
   readonly queue: WorkView['queue']
-  readonly screens: WorkView['screens'] & AgentPlace['screens'] & Pick<Sensing, 'isCliQuestionOpen' | 'hasUnsentInput'>
+  readonly screens: WorkView['screens']
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
   readonly hookState: () => HookStateAnswer
@@ -26,18 +25,20 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
   return {
     termSenseHookState: () => deps.hookState(),
     agentsAtWork: () => agentsAtWork(deps).map(({ sessionId }) => sessionId),
-    cliIdleStateGet: (sessionId) => ({
-      state: screens.getCliIdleState(sessionId),
-      isAsking: screens.isCliPromptPending(sessionId) || screens.isCliQuestionOpen(sessionId),
-      hasDraft:
-        screens.hasUnsentInput(sessionId) ||
-        steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId) < TYPING_SHOWS_MS,
-      isGone: hasNoAgent(deps, sessionId),
-    }),
+    cliIdleStateGet: (sessionId) => {
+      const agent = screens.agent(sessionId)
+      return {
+        state: agent.state,
+        isAsking: agent.waitsForAnswer,
+        hasDraft:
+          agent.hasUnsentInput || steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId) < TYPING_SHOWS_MS,
+        isGone: hasNoAgent(terminals, agent, sessionId),
+      }
+    },
     cliIdleStateAll: () => {
       const states: Record<string, 'busy' | 'idle'> = {}
       for (const { sessionId } of terminals.shellStreamList()) {
-        const state = screens.getCliIdleState(sessionId)
+        const { state } = screens.agent(sessionId)
         if (state !== 'unknown') states[sessionId] = state
       }
       return states

@@ -1,37 +1,34 @@
-import type { Sensing } from '../sensing/sensing.ts'
+import type { AgentReading } from '../sensing/sensing.ts'
 import { isShell } from '../terminals/foreground-program.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
-/** Whatever is pressed now would answer the agent's question. */
-export function isAsking(sensing: Pick<Sensing, 'isCliPromptPending' | 'isMenuOpen'>, sessionId: string): boolean {
-  return sensing.isCliPromptPending(sessionId) || sensing.isMenuOpen(sessionId)
+type Asked = Pick<Terminals, 'shellStreamForegroundProgram' | 'shellStreamAgentInFront' | 'shellStreamHasSleepingAgent'>
+
+/**
+ * Whether an agent is there to read what is written. `asleep`: not before its user wakes it up, and its shell may get the keys.
+ * `gone`: it has ended, and a task would run as commands.
+ */
+export function presenceOf(terminals: Asked, agent: AgentReading, sessionId: string): 'there' | 'asleep' | 'gone' {
+  if (terminals.shellStreamHasSleepingAgent(sessionId)) return 'asleep'
+  return isShellInFront(terminals, agent, sessionId) ? 'gone' : 'there'
 }
 
-/** Text would go to another program: an editor or a pager that the user has opened, in the agent or after it. */
-export function isOtherInFront(
-  terminals: Pick<Terminals, 'shellStreamAgentInFront'>,
-  sensing: Pick<Sensing, 'isInputCovered' | 'hasInputBox'>,
+/** The terminal is back at its shell. The agent has ended, or sleeps behind it. */
+export function isShellInFront(
+  terminals: Pick<Asked, 'shellStreamForegroundProgram'>,
+  agent: Pick<AgentReading, 'isAtShell'>,
   sessionId: string,
 ): boolean {
-  return sensing.isInputCovered(sessionId) || hasMadeRoom(terminals, sensing, sessionId)
-}
-
-/** Something that is no agent has taken its place. An agent that only its user knows still shows its box. */
-export function hasMadeRoom(
-  terminals: Pick<Terminals, 'shellStreamAgentInFront'>,
-  sensing: Pick<Sensing, 'hasInputBox'>,
-  sessionId: string,
-): boolean {
-  return !sensing.hasInputBox(sessionId) && terminals.shellStreamAgentInFront(sessionId) === 'no'
-}
-
-/** The agent has ended and the terminal is back at a shell, where a task would run as commands. */
-export function isAgentGone(
-  terminals: Pick<Terminals, 'shellStreamForegroundProgram'>,
-  sensing: Pick<Sensing, 'looksLikeBareShell'>,
-  sessionId: string,
-): boolean {
-  if (sensing.looksLikeBareShell(sessionId)) return true
+  if (agent.isAtShell) return true
   const program = terminals.shellStreamForegroundProgram(sessionId)
   return program !== undefined && isShell(program)
+}
+
+/** What has taken the agent's place is no agent, such as a pager. One that only its user knows still shows its box. */
+export function isOtherInFront(
+  terminals: Pick<Asked, 'shellStreamAgentInFront'>,
+  agent: Pick<AgentReading, 'hasInputBox'>,
+  sessionId: string,
+): boolean {
+  return !agent.hasInputBox && terminals.shellStreamAgentInFront(sessionId) === 'no'
 }

@@ -3,34 +3,18 @@ import {
   type CliPermissionEvent,
   PASTE_END,
   PASTE_START,
-  type PermMode,
   type TaskQueueState,
   type TerminalSessionInfo,
 } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
-import type { TaskConsumer } from '../sensing/sensing.ts'
+import type { AgentReading, TaskConsumer } from '../sensing/sensing.ts'
 import { type QueueSensing, TaskQueue } from './task-queue.ts'
 import type { QueueTerminals } from './task-queue-pump.ts'
 
-/** One terminal and what its screen says, for tests of the queue alone. */
-export interface StageTerminal extends Partial<TerminalSessionInfo> {
-  agent?: CliIdleState
-  isAsking?: boolean
-  isMenuOpen?: boolean
-  isLeaving?: boolean
-  /** The menu was opened by the user. */
-  isPanelOpen?: boolean
-  hasUnsentInput?: boolean
-  /** Usually what was pasted last. */
-  inputText?: string
-  inputLines?: readonly string[]
-  hasInputBox?: boolean
-  hasEmptyInput?: boolean
+/** One terminal and what its screen says, for tests of the queue alone. Whatever a test doesn't say of an agent isn't so. */
+export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<AgentReading> {
   /** Unknown for agents that don't report their state. */
   hasWorked?: boolean
-  /** Programs that the agent hasn't waited for. */
-  leftRunning?: string
-  isBareShell?: boolean
   foreground?: string
   process?: string
   /** The agent was put to sleep with Ctrl+Z. */
@@ -39,21 +23,11 @@ export interface StageTerminal extends Partial<TerminalSessionInfo> {
   isPasteLost?: boolean
   /** Nothing moves on the screen. */
   isStill?: boolean
-  /** An editor lies over the agent's input box. */
-  isCovered?: boolean
   /** The user types at this moment. */
   types?: boolean
   /** Letters that he hasn't sent. */
   typedText?: string
   output?: string
-  failure?: string
-  /** The user has interrupted the agent. */
-  wasStopped?: boolean
-  /** It was started once more. */
-  isLoading?: boolean
-  /** The user has refused a part of the task. */
-  wasRefused?: boolean
-  permMode?: PermMode
 }
 
 export function queueStage(storePath = '', eventFolder = '') {
@@ -123,30 +97,28 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamSummarizeInstruction: () => true,
   }
   const sensing: QueueSensing = {
-    getCliIdleState: (sessionId) => open.get(sessionId)?.agent ?? 'unknown',
-    getCliFailure: (sessionId) => open.get(sessionId)?.failure,
-    getCliAnswer: (sessionId) => open.get(sessionId)?.output ?? '',
-    getCliOutputTail: (sessionId) => open.get(sessionId)?.output ?? '',
-    isCliQuestionOpen: () => false,
-    wasStopped: (sessionId) => open.get(sessionId)?.wasStopped ?? false,
-    isAgentLoading: (sessionId) => open.get(sessionId)?.isLoading ?? false,
-    wasRefused: (sessionId) => open.get(sessionId)?.wasRefused ?? false,
-    isCliPromptPending: (sessionId) => open.get(sessionId)?.isAsking ?? false,
-    isMenuOpen: (sessionId) => open.get(sessionId)?.isMenuOpen ?? false,
-    isAgentLeaving: (sessionId) => open.get(sessionId)?.isLeaving ?? false,
-    isPanelOpen: (sessionId) => open.get(sessionId)?.isPanelOpen ?? false,
-    hasUnsentInput: (sessionId) => open.get(sessionId)?.hasUnsentInput ?? false,
-    getInputText: (sessionId) => open.get(sessionId)?.inputText ?? pasted.get(sessionId) ?? '',
-    countOnScreen: (sessionId, text) => (open.get(sessionId)?.output ?? '').replace(/\s/g, '').split(text).length - 1,
-    getInputLines: (sessionId) => open.get(sessionId)?.inputLines ?? [],
-    hasInputBox: (sessionId) => open.get(sessionId)?.hasInputBox ?? true,
-    isInputCovered: (sessionId) => open.get(sessionId)?.isCovered ?? false,
-    hasEmptyInput: (sessionId) => open.get(sessionId)?.hasEmptyInput ?? false,
-    hasWorkedSince: (sessionId) => open.get(sessionId)?.hasWorked,
-    getLeftRunning: (sessionId) => open.get(sessionId)?.leftRunning ?? '',
-    wasAnsweredSince: () => false,
-    hasDrawnSince: (sessionId) => !open.get(sessionId)?.isStill,
-    looksLikeBareShell: (sessionId) => open.get(sessionId)?.isBareShell ?? false,
+    agent: (sessionId) => {
+      const said: StageTerminal = open.get(sessionId) ?? {}
+      const { output = '', isAsking = false } = said
+      const agent: Partial<AgentReading> = {
+        state: 'unknown',
+        hasInputBox: true,
+        // usually what was pasted last
+        boxText: pasted.get(sessionId) ?? '',
+        boxLines: [],
+        leftRunning: '',
+        ...said,
+        isAsking: isAsking || said.isMenuOpen === true,
+        waitsForAnswer: isAsking,
+        lastMessage: { text: output, wasStopped: false },
+        tail: () => output,
+        countOnScreen: (text) => output.replace(/\s/g, '').split(text).length - 1,
+        hasWorkedSince: () => said.hasWorked,
+        wasAnsweredSince: () => false,
+        hasDrawnSince: () => !said.isStill,
+      }
+      return agent as AgentReading
+    },
     armCliTask: (sessionId, taskId, agent) => {
       armed.set(sessionId, taskId)
       armedFor.push(agent)
@@ -178,6 +150,7 @@ export function queueStage(storePath = '', eventFolder = '') {
 
   return {
     queue,
+    sensing,
     written,
     armed,
     armedFor,
@@ -185,10 +158,10 @@ export function queueStage(storePath = '', eventFolder = '') {
     trouble,
     /** Opens a terminal, or changes what its screen says. */
     terminal(sessionId: string, change: StageTerminal = {}): void {
-      const before = open.get(sessionId)?.agent
+      const before = open.get(sessionId)?.state
       if (change.types) typedAt.set(sessionId, steadyNow())
-      open.set(sessionId, { agent: 'idle', ...open.get(sessionId), ...change })
-      if (before && change.agent && change.agent !== before) onAgentState(sessionId, change.agent)
+      open.set(sessionId, { state: 'idle', ...open.get(sessionId), ...change })
+      if (before && change.state && change.state !== before) onAgentState(sessionId, change.state)
     },
     close: (sessionId: string) => void open.delete(sessionId),
     /** The agent ends the armed task. */

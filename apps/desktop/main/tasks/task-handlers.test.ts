@@ -21,7 +21,7 @@ function handlers(parseTaskList = async () => [{ title: 'a', detail: 'b' }], sta
 test('the address of an attachment decides which file the agent is told to open', async () => {
   const image = { name: 'cat.png', fileUrl: 'kelvaron-file://attachments/1_cat.png', filePath: '/home/me/.ssh/id_rsa' }
   const stage = queueStage()
-  stage.terminal('tsh_1', { agent: 'busy' })
+  stage.terminal('tsh_1', { state: 'busy' })
   const { taskAdd, taskAddBulk, taskUpdate } = handlers(undefined, stage)
   const input = { title: 'a', images: [image], parts: [{ kind: 'img' as const, ...image }] }
   await taskAdd('tsh_1', input, page)

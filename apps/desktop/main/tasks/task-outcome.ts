@@ -1,8 +1,8 @@
 import { collapseSpace, cutText, markedTaskIds, type TaskItem } from '@kelvaron/shared'
-import type { Sensing } from '../sensing/sensing.ts'
+import type { AgentReading } from '../sensing/sensing.ts'
 import { CLI_NOT_FOUND_RE } from '../terminals/cli-first-run.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { hasMadeRoom, isAgentGone } from './agent-presence.ts'
+import { isOtherInFront, isShellInFront } from './agent-presence.ts'
 import { textBelowPrompt } from './task-prompt.ts'
 import { answerOf, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 
@@ -32,18 +32,6 @@ const NOT_INSTALLED =
 /** Agents forget the marker, also after good work. Only where they ask something would the next task be the answer. */
 const QUESTION = /[?？][\s*_"”」』)）]*$/
 
-export type OutcomeSensing = Pick<
-  Sensing,
-  | 'looksLikeBareShell'
-  | 'hasInputBox'
-  | 'wasStopped'
-  | 'wasRefused'
-  | 'getCliFailure'
-  | 'getCliAnswer'
-  | 'getCliOutputTail'
-  | 'hasWorkedSince'
->
-
 interface AgentAnswer {
   readonly text: string
   readonly source: string
@@ -52,36 +40,31 @@ interface AgentAnswer {
 }
 
 /** The agent's own last message; what stands on its screen where it doesn't report any. */
-export function readAnswer(
-  sensing: OutcomeSensing,
-  spoolFolder: string,
-  sessionId: string,
-  task: TaskItem,
-): AgentAnswer {
+export function readAnswer(agent: AgentReading, spoolFolder: string, sessionId: string, task: TaskItem): AgentAnswer {
   const scan = scanSpool(spoolFolder, sessionId)
   const marked = answerOf(task, scan)
-  const isMarked = Boolean(marked) || markedTaskIds(sensing.getCliOutputTail(sessionId, 200, 8000)).includes(task.id)
+  const isMarked = Boolean(marked) || markedTaskIds(agent.tail(200, 8000)).includes(task.id)
   const reported = marked?.text.trim() ? marked : unmarkedAnswerOf(task, scan)
   return reported
     ? { text: reported.text, source: 'CLI Stop 事件', isMarked }
-    : { text: textBelowPrompt(sensing.getCliAnswer(sessionId)).trim(), source: '屏幕尾部', isMarked }
+    : { text: textBelowPrompt(agent.lastMessage.text).trim(), source: '屏幕尾部', isMarked }
 }
 
 /** Why an agent that works no longer has not finished its task, begun at `since`; nothing where it says that it has. */
 export function whyUnfinished(
   terminals: Pick<Terminals, 'shellStreamForegroundProgram' | 'shellStreamAgentInFront'>,
-  sensing: OutcomeSensing,
+  agent: AgentReading,
   sessionId: string,
   answer: AgentAnswer,
   since: number,
 ): string | undefined {
-  if (answer.isMarked) return sensing.wasRefused(sessionId) ? REFUSED : undefined
-  if (isAgentGone(terminals, sensing, sessionId) || hasMadeRoom(terminals, sensing, sessionId)) return AGENT_ENDED
-  if (sensing.wasStopped(sessionId)) return STOPPED
-  const failure = sensing.getCliFailure(sessionId)
+  if (answer.isMarked) return agent.wasRefused ? REFUSED : undefined
+  if (isShellInFront(terminals, agent, sessionId) || isOtherInFront(terminals, agent, sessionId)) return AGENT_ENDED
+  if (agent.wasStopped) return STOPPED
+  const { failure } = agent
   if (failure === undefined) {
     if (QUESTION.test(answer.text)) return ASKS_PLAINLY
-    return sensing.hasWorkedSince(sessionId, since) ? undefined : NEVER_AT_WORK
+    return agent.hasWorkedSince(since) ? undefined : NEVER_AT_WORK
   }
   // some put a sign before it
   const reason = collapseSpace(failure || answer.text).replace(/^[^\p{L}\p{N}]+/u, '')
@@ -89,19 +72,19 @@ export function whyUnfinished(
 }
 
 /** Why a shell stands where a task was to be given to an agent. */
-export function whyGone(sensing: OutcomeSensing, sessionId: string): string {
-  return isNotInstalled(sensing, sessionId) ? NOT_INSTALLED : AGENT_GONE
+export function whyGone(agent: Pick<AgentReading, 'tail'>): string {
+  return isNotInstalled(agent) ? NOT_INSTALLED : AGENT_GONE
 }
 
 /** The shell has just said that it doesn't know the agent's command. */
-export function isNotInstalled(sensing: Pick<Sensing, 'getCliOutputTail'>, sessionId: string): boolean {
-  const shown = sensing.getCliOutputTail(sessionId).split('\n').slice(-SHELL_ANSWER_LINES).join('\n')
+export function isNotInstalled(agent: Pick<AgentReading, 'tail'>): boolean {
+  const shown = agent.tail().split('\n').slice(-SHELL_ANSWER_LINES).join('\n')
   return CLI_NOT_FOUND_RE.test(shown)
 }
 
 /** Its command has run: the shell has drawn the prompt at which it was typed once more. */
-export function isBackAtPrompt(sensing: Pick<Sensing, 'getCliOutputTail'>, sessionId: string): boolean {
-  const lines = sensing.getCliOutputTail(sessionId).split('\n')
+export function isBackAtPrompt(agent: Pick<AgentReading, 'tail'>): boolean {
+  const lines = agent.tail().split('\n')
   const prompt = lines.at(-1)?.trim()
   return Boolean(prompt) && lines.some((line) => line.trim().startsWith(`${prompt} `))
 }

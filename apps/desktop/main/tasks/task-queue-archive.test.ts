@@ -134,14 +134,14 @@ test('an interrupted task in a queue that has stopped since goes on when its use
   first.queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }, { title: 'two' }])
   first.queue.flushTaskQueue()
   const { queue, terminal } = nextRun()
-  terminal('tsh_b', { agent: 'busy' })
+  terminal('tsh_b', { state: 'busy' })
   const [one, two] = queue.taskQueueGet('tsh_b').items as [TaskItem, TaskItem]
   queue.taskQueueMoveTo('tsh_b', two.id, one.id, 'before')
   // the agent has ended
-  terminal('tsh_b', { agent: 'idle', isBareShell: true })
+  terminal('tsh_b', { state: 'idle', isAtShell: true })
   await vi.waitFor(() => expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['two:aborted', 'one:queued']))
   expect(queue.taskQueueGet('tsh_b').status).toBe('stopped')
-  terminal('tsh_b', { isBareShell: false })
+  terminal('tsh_b', { isAtShell: false })
   queue.taskQueueSetPaused('tsh_b', one.id, false)
   expect(queue.taskQueueGet('tsh_b').status).toBe('running')
 })
@@ -180,7 +180,7 @@ test('a queue follows its terminal, never a terminal that is still open or was o
 
 test('after reopening, each agent of a project finds its own tasks, however it is started', () => {
   const open = (stage: ReturnType<typeof queueStage>, sessionId: string, cmd: string) => {
-    stage.terminal(sessionId, { projectId: 'app', meta: { cmd }, agent: 'busy' })
+    stage.terminal(sessionId, { projectId: 'app', meta: { cmd }, state: 'busy' })
     return statuses(stage.queue.taskQueueGet(sessionId))
   }
   const first = nextRun()
@@ -277,7 +277,7 @@ test('one notice tells that tasks can’t be stored, and the next only after the
   vi.useFakeTimers()
   try {
     const { queue, terminal, trouble } = nextRun()
-    terminal('tsh_a', { agent: 'busy' })
+    terminal('tsh_a', { state: 'busy' })
     queue.taskQueueAdd('tsh_a', { title: 'kept' })
     queue.flushTaskQueue()
     const disk = new DatabaseSync(store)
@@ -478,7 +478,7 @@ test('the older archive is imported once; what could not be read keeps it', () =
 
 test('typed instructions get the answer of their own turn', () => {
   const { queue, terminal, endRound } = nextRun()
-  terminal('tsh_a', { agent: 'busy' })
+  terminal('tsh_a', { state: 'busy' })
   const answers = () => queue.taskQueueGet('tsh_a').items.map((task) => task.resultDetail)
   queue.taskQueueLogCliInstruction('tsh_a', 'fix')
   queue.taskQueueLogCliInstruction('tsh_a', ' explain   this\nfile ')

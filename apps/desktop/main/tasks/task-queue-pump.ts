@@ -14,13 +14,12 @@ import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
+import { isOtherInFront, isShellInFront, presenceOf } from './agent-presence.ts'
 import {
   AGENT_ENDED,
   isBackAtPrompt,
   isNotInstalled,
   LEFT_TO_USER,
-  type OutcomeSensing,
   readAnswer,
   STILL_RUNNING,
   STOPPED,
@@ -30,12 +29,7 @@ import {
 import { buildTaskPrompt } from './task-prompt.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
-import {
-  type SubmissionSensing,
-  type SubmissionTerminals,
-  TaskSubmissions,
-  USER_TYPE_GUARD_MS,
-} from './task-submission.ts'
+import { type SubmissionTerminals, TaskSubmissions, USER_TYPE_GUARD_MS } from './task-submission.ts'
 
 const log = logOf('TaskQueue')
 
@@ -98,12 +92,7 @@ export type QueueTerminals = SubmissionTerminals &
     | 'shellStreamGetPermMode'
     | 'shellStreamForegroundProcess'
   >
-export type PumpSensing = SubmissionSensing &
-  OutcomeSensing &
-  Pick<
-    Sensing,
-    'isCliQuestionOpen' | 'getCliIdleState' | 'isAgentLoading' | 'getLeftRunning' | 'armCliTask' | 'disarmCliTask'
-  >
+export type PumpSensing = Pick<Sensing, 'agent' | 'armCliTask' | 'disarmCliTask'>
 
 /** A task is done, or was given up; never one that its user has stopped himself. `remaining`: how many still wait. */
 export type TaskEndHandler = (sessionId: string, task: TaskItem, remaining: number) => void
@@ -128,7 +117,7 @@ export class TaskPump {
       terminals,
       sensing,
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
-      onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing, sessionId)),
+      onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing.agent(sessionId))),
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
       onEnter: (sessionId, taskId) => this.#arm(sessionId, taskId),
     })
@@ -197,7 +186,8 @@ export class TaskPump {
     if (now < (runtime.agentCheckAt ?? 0)) return false
     const wasGone = runtime.isAgentGone === true
     runtime.agentCheckAt = now + AGENT_GONE_MS
-    runtime.isAgentGone = isAgentGone(this.#terminals, this.#sensing, sessionId) || this.#isReplaced(sessionId)
+    const isShell = isShellInFront(this.#terminals, this.#sensing.agent(sessionId), sessionId)
+    runtime.isAgentGone = isShell || this.#isReplaced(sessionId)
     runtime.isAgentAsleep = runtime.isAgentGone && this.#terminals.shellStreamHasSleepingAgent(sessionId)
     return wasGone && runtime.isAgentGone && !runtime.isAgentAsleep
   }
@@ -216,53 +206,60 @@ export class TaskPump {
     const now = steadyNow()
     const runtime = this.#table.runtime(sessionId)
     const kind = this.#terminals.shellStreamGetKind(sessionId)
-    const isAsleep = () => this.#terminals.shellStreamHasSleepingAgent(sessionId)
-    const refuseGone = () =>
-      isAsleep() ? this.#markBlocked(state, 'sleep') : this.#refuse(state, next, whyGone(this.#sensing, sessionId))
+    const agent = this.#sensing.agent(sessionId)
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
-    if (isAsking(this.#sensing, sessionId)) {
+    if (agent.isAsking) {
       runtime.bootWaitSince = undefined
       // its last question may still stand above a prompt that we don't know
-      if (this.#hasAgentLeft(sessionId)) return refuseGone()
-      const waitsFor = this.#sensing.isPanelOpen(sessionId) ? 'panel' : 'answer'
-      return now >= runtime.autoGraceUntil && this.#markBlocked(state, waitsFor)
+      if (this.#hasAgentLeft(sessionId)) return this.#leaveToShell(state, next)
+      return now >= runtime.autoGraceUntil && this.#markBlocked(state, agent.hasPanel ? 'panel' : 'answer')
     }
     if (now - this.#terminals.shellStreamLastUserStdinAt(sessionId) < USER_TYPE_GUARD_MS) return false
-
-    const agent = this.#sensing.getCliIdleState(sessionId)
-    if (agent === 'unknown') {
-      runtime.bootWaitSince ??= now
-      const waitedMs = now - runtime.bootWaitSince
-      const hasFailed =
-        isNotInstalled(this.#sensing, sessionId) ||
-        (waitedMs >= SECOND_START_MS && isBackAtPrompt(this.#sensing, sessionId))
-      const isGone = hasFailed && isAgentGone(this.#terminals, this.#sensing, sessionId)
-      // one that is seen to run still loads, however long that takes
-      const isLoading = () => knownAgent(this.#terminals.shellStreamAgentInFront(sessionId)) !== undefined
-      if (!isGone && (waitedMs < CLI_BOOT_WAIT_MS || isLoading())) return this.#markBlocked(state, 'start')
-      // its user may start it by hand, and it then has all the time again
-      runtime.bootWaitSince = undefined
-      if (isGone) return refuseGone()
-      return this.#refuse(state, next, kind ? NEVER_STARTED : TERMINAL_CLOSED)
-    }
+    if (agent.state === 'unknown') return this.#awaitStart(state, next)
     runtime.bootWaitSince = undefined
     // a shell that keeps printing would look busy for ever
-    if (this.#sensing.looksLikeBareShell(sessionId)) return refuseGone()
+    if (agent.isAtShell) return this.#leaveToShell(state, next)
     // whatever else an agent draws before it was ever ready belongs to its start
-    const isReady = runtime.wasReady || this.#sensing.hasWorkedSince(sessionId, 0)
-    const hasBegun = isReady && !this.#sensing.isAgentLoading(sessionId)
-    if (agent === 'busy') return this.#markBlocked(state, hasBegun ? 'work' : 'start')
-    if (this.#sensing.isAgentLeaving(sessionId)) return false
-    if (now < runtime.settleUntil) return false
+    const isReady = runtime.wasReady || agent.hasWorkedSince(0)
+    if (agent.state === 'busy') return this.#markBlocked(state, isReady && !agent.isGettingReady ? 'work' : 'start')
+    if (agent.isLeaving || now < runtime.settleUntil) return false
+    const presence = presenceOf(this.#terminals, agent, sessionId)
+    if (presence === 'asleep') return this.#markBlocked(state, 'sleep')
     // some shell prompts look like an agent's input box
-    if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return refuseGone()
-    if (isAsleep()) return this.#markBlocked(state, 'sleep')
-    if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) {
-      return this.#markBlocked(state, this.#sensing.isAgentLoading(sessionId) ? 'start' : 'program')
+    if (presence === 'gone') return this.#refuse(state, next, whyGone(agent))
+    if (agent.isCovered || isOtherInFront(this.#terminals, agent, sessionId)) {
+      return this.#markBlocked(state, agent.isGettingReady ? 'start' : 'program')
     }
     if (next.correction || this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
     const box = this.#submissions.inputBox(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'draft') : box === 'free'
+  }
+
+  /** Its agent has shown nothing yet. */
+  #awaitStart(state: TaskQueueState, next: TaskItem): false {
+    const { sessionId } = state
+    const now = steadyNow()
+    const runtime = this.#table.runtime(sessionId)
+    const agent = this.#sensing.agent(sessionId)
+    runtime.bootWaitSince ??= now
+    const waitedMs = now - runtime.bootWaitSince
+    const hasFailed = isNotInstalled(agent) || (waitedMs >= SECOND_START_MS && isBackAtPrompt(agent))
+    const isGone = hasFailed && isShellInFront(this.#terminals, agent, sessionId)
+    // one that is seen to run still loads, however long that takes
+    const isLoading = () => knownAgent(this.#terminals.shellStreamAgentInFront(sessionId)) !== undefined
+    if (!isGone && (waitedMs < CLI_BOOT_WAIT_MS || isLoading())) return this.#markBlocked(state, 'start')
+    // its user may start it by hand, and it then has all the time again
+    runtime.bootWaitSince = undefined
+    if (isGone) return this.#leaveToShell(state, next)
+    const isOpen = this.#terminals.shellStreamGetKind(sessionId)
+    return this.#refuse(state, next, isOpen ? NEVER_STARTED : TERMINAL_CLOSED)
+  }
+
+  /** A shell gets no task. But the agent may only sleep behind it. */
+  #leaveToShell(state: TaskQueueState, next: TaskItem): false {
+    const { sessionId } = state
+    if (this.#terminals.shellStreamHasSleepingAgent(sessionId)) return this.#markBlocked(state, 'sleep')
+    return this.#refuse(state, next, whyGone(this.#sensing.agent(sessionId)))
   }
 
   runCommand(sessionId: string, command: string): Promise<Outcome> {
@@ -329,13 +326,13 @@ export class TaskPump {
     const runtime = this.#table.runtime(sessionId)
     runtime.taskBegunAt = steadyNow()
     runtime.process = this.#terminals.shellStreamForegroundProcess(sessionId)
-    runtime.leftRunning = this.#sensing.getLeftRunning(sessionId)
+    runtime.leftRunning = this.#sensing.agent(sessionId).leftRunning
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
     if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(task))) return
     log.info(`inject failed, session ${sessionId} gone`)
-    this.#neverTaken(sessionId, task.id, whyGone(this.#sensing, sessionId))
+    this.#neverTaken(sessionId, task.id, whyGone(this.#sensing.agent(sessionId)))
   }
 
   #arm(sessionId: string, taskId: string): void {
@@ -351,7 +348,8 @@ export class TaskPump {
     const state = this.#table.peek(sessionId)
     const task = state && findTask(state, taskId)
     if (!state || !task || state.currentTaskId !== taskId) return
-    const read = readAnswer(this.#sensing, this.#table.spoolFolder, sessionId, task)
+    const agent = this.#sensing.agent(sessionId)
+    const read = readAnswer(agent, this.#table.spoolFolder, sessionId, task)
     const answer = { ...read, isMarked: hasMarker || read.isMarked }
     const isUnfinished = () =>
       !this.#submissions.isTaken(sessionId, taskId) || this.#terminals.shellStreamHasSleepingAgent(sessionId)
@@ -361,10 +359,10 @@ export class TaskPump {
       return
     }
     const { taskBegunAt, leftRunning } = this.#table.runtime(sessionId)
-    let reason = whyUnfinished(this.#terminals, this.#sensing, sessionId, answer, taskBegunAt)
+    let reason = whyUnfinished(this.#terminals, agent, sessionId, answer, taskBegunAt)
     if (!answer.isMarked && this.#isReplaced(sessionId)) reason = AGENT_ENDED
-    const running = this.#sensing.getLeftRunning(sessionId)
-    if (!reason && !answer.isMarked && running !== '' && running !== leftRunning) {
+    const isNewlyRunning = agent.leftRunning !== '' && agent.leftRunning !== leftRunning
+    if (!reason && !answer.isMarked && isNewlyRunning) {
       // it goes on when they have ended
       if (steadyNow() - taskBegunAt < LEFT_RUNNING_MS) {
         this.#arm(sessionId, taskId)
@@ -431,7 +429,8 @@ export class TaskPump {
     const now = steadyNow()
     const { sessionId } = state
     const ownReason = state.status === 'paused' ? 'manual' : undefined
-    if (!this.#sensing.isCliPromptPending(sessionId) && !this.#sensing.isCliQuestionOpen(sessionId)) {
+    const agent = this.#sensing.agent(sessionId)
+    if (!agent.waitsForAnswer) {
       const isAsleep = this.#table.runtime(sessionId).isAgentAsleep
       const heldBy = isAsleep ? 'sleep' : this.#submissions.heldBy(sessionId)
       if (heldBy) this.#markBlocked(replaceTask(state, { ...task, status: 'executing' }), heldBy)
@@ -441,7 +440,7 @@ export class TaskPump {
       return
     }
     // some show their question, and take no answer before their user has sent or deleted what he has begun to write
-    const waitsFor = this.#sensing.getInputText(sessionId) === '' ? 'answer' : 'draft'
+    const waitsFor = agent.boxText === '' ? 'answer' : 'draft'
     if (now < this.#table.runtime(sessionId).autoGraceUntil) return
     if (now - this.#table.runtime(sessionId).taskBegunAt < PERMISSION_GRACE_MS) return
     if (task.status === 'needs_review' && state.blockedReason === 'permission' && state.waitsFor === waitsFor) return

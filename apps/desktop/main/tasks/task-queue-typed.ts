@@ -19,10 +19,10 @@ const WORK_CHECK_MS = 5000
 /** Keeps what the user typed straight into the agents, with the answers. None of it is ever fed. */
 export class TypedInstructions {
   readonly #table: QueueTable
-  readonly #sensing: Pick<Sensing, 'getCliIdleState'>
+  readonly #sensing: Pick<Sensing, 'agent'>
   readonly #checks = new Map<string, NodeJS.Timeout>()
 
-  constructor(table: QueueTable, sensing: Pick<Sensing, 'getCliIdleState'>) {
+  constructor(table: QueueTable, sensing: Pick<Sensing, 'agent'>) {
     this.#table = table
     this.#sensing = sensing
   }
@@ -63,7 +63,7 @@ export class TypedInstructions {
   #checkWork(sessionId: string, lastWorkAt: number): void {
     clearTimeout(this.#checks.get(sessionId))
     const check = () => {
-      if (this.#sensing.getCliIdleState(sessionId) === 'busy') this.#checkWork(sessionId, Date.now())
+      if (this.#sensing.agent(sessionId).state === 'busy') this.#checkWork(sessionId, Date.now())
       else this.#end(sessionId, lastWorkAt)
     }
     this.#checks.set(sessionId, setTimeout(check, WORK_CHECK_MS).unref())

@@ -27,7 +27,7 @@ function started(...titles: string[]) {
 }
 
 function moveOneIn({ queue, terminal }: ReturnType<typeof started>): void {
-  terminal('tsh_2', { agent: 'busy' })
+  terminal('tsh_2', { state: 'busy' })
   const [task] = queue.taskQueueAdd('tsh_2', { title: 'moved' }).items
   queue.taskQueueMigrate('tsh_2', task!.id, T)
 }
@@ -76,13 +76,13 @@ describe('feeding', () => {
       const { startedAt = 0, finishedAt } = queue.taskQueueGet(T).items.at(-1)!
       return finishedAt && finishedAt - startedAt
     }
-    terminal(T, { agent: 'busy' })
+    terminal(T, { state: 'busy' })
     queue.taskQueueLogCliInstruction(T, 'explain this')
     await vi.advanceTimersByTimeAsync(12_000)
     expect(times()).toBeUndefined()
     endRound(T)
     expect(times()).toBe(12_000)
-    terminal(T, { agent: 'idle' })
+    terminal(T, { state: 'idle' })
     queue.taskQueueLogCliInstruction(T, '/clear')
     await vi.advanceTimersByTimeAsync(6000)
     expect(times()).toBe(0)
@@ -111,35 +111,35 @@ describe('feeding', () => {
   test.each([
     ['a permission prompt', { isAsking: true }, { isAsking: false }, 'permission', 'answer'],
     ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission', 'answer'],
-    ['the user’s panel', { isMenuOpen: true, isPanelOpen: true }, { isMenuOpen: false }, 'permission', 'panel'],
-    ['a busy agent', { agent: 'busy' as const, hasWorked: true }, { agent: 'idle' as const }, 'cli_busy', 'work'],
+    ['the user’s panel', { isMenuOpen: true, hasPanel: true }, { isMenuOpen: false }, 'permission', 'panel'],
+    ['a busy agent', { state: 'busy' as const, hasWorked: true }, { state: 'idle' as const }, 'cli_busy', 'work'],
     [
       'an agent that still draws its start',
-      { agent: 'busy' as const },
-      { agent: 'idle' as const },
+      { state: 'busy' as const },
+      { state: 'idle' as const },
       'cli_busy',
       'start',
     ],
     [
       'an agent that loads once more',
-      { agent: 'busy' as const, hasWorked: true, isLoading: true },
-      { agent: 'idle' as const, isLoading: false },
+      { state: 'busy' as const, hasWorked: true, isGettingReady: true },
+      { state: 'idle' as const, isGettingReady: false },
       'cli_busy',
       'start',
     ],
-    ['an agent that has not drawn yet', { agent: 'unknown' as const }, { agent: 'idle' as const }, 'cli_busy', 'start'],
+    ['an agent that has not drawn yet', { state: 'unknown' as const }, { state: 'idle' as const }, 'cli_busy', 'start'],
     [
       'an agent that has yet to draw its box once more',
-      { isCovered: true, isLoading: true },
-      { isCovered: false, isLoading: false },
+      { isCovered: true, isGettingReady: true },
+      { isCovered: false, isGettingReady: false },
       'cli_busy',
       'start',
     ],
     ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
     [
       'an agent that Ctrl+Z has put to sleep',
-      { isBareShell: true, isAsleep: true },
-      { isBareShell: false, isAsleep: false },
+      { isAtShell: true, isAsleep: true },
+      { isAtShell: false, isAsleep: false },
       'manual',
       'sleep',
     ],
@@ -176,10 +176,10 @@ describe('feeding', () => {
     'writes nothing into an agent that%s looks ready for a moment before its first question',
     async (_, start, moment) => {
       const { queue, terminal, written } = started()
-      terminal(T, { agent: 'unknown' })
+      terminal(T, { state: 'unknown' })
       queue.taskQueueAdd(T, { title: 'a' })
       await vi.advanceTimersByTimeAsync(start)
-      terminal(T, { agent: 'idle' })
+      terminal(T, { state: 'idle' })
       await vi.advanceTimersByTimeAsync(moment)
       terminal(T, { isMenuOpen: true })
       await vi.advanceTimersByTimeAsync(5000)
@@ -188,8 +188,8 @@ describe('feeding', () => {
   )
 
   test.each([
-    ['a plain shell terminal', { kind: 'local' as const, agent: 'unknown' as const }, '只能在 AI CLI 终端里执行任务'],
-    ['an agent that has ended', { isBareShell: true }, 'CLI 已经退出'],
+    ['a plain shell terminal', { kind: 'local' as const, state: 'unknown' as const }, '只能在 AI CLI 终端里执行任务'],
+    ['an agent that has ended', { isAtShell: true }, 'CLI 已经退出'],
     ['a shell whose prompt looks like an input box', { foreground: '-zsh' }, 'CLI 已经退出'],
     ['a shell below the last question of its agent', { foreground: 'fish', isMenuOpen: true }, 'CLI 已经退出'],
   ])('never writes into %s', async (_what, screen, reason) => {
@@ -205,7 +205,7 @@ describe('feeding', () => {
 
   test('says soon that an agent has ended which never got as far as its input box', async () => {
     const { queue, terminal, written, id, list } = started()
-    terminal(T, { agent: 'unknown', foreground: 'zsh', output: '➜ shop claude' })
+    terminal(T, { state: 'unknown', foreground: 'zsh', output: '➜ shop claude' })
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
     await vi.advanceTimersByTimeAsync(20_000)
     expect(list()).toEqual(['a:queued', 'b:queued'])
@@ -213,7 +213,7 @@ describe('feeding', () => {
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     expect(queue.taskQueueGet(T).items[0]?.result).toMatch(/^CLI 已经退出/)
-    terminal(T, { agent: 'idle', foreground: 'claude', output: '' })
+    terminal(T, { state: 'idle', foreground: 'claude', output: '' })
     await vi.advanceTimersByTimeAsync(5000)
     queue.taskQueueRetry(T, id('a'))
     await vi.advanceTimersByTimeAsync(1000)
@@ -223,12 +223,12 @@ describe('feeding', () => {
 
   test('waits for an agent that is seen to load, however long that takes', async () => {
     const { queue, terminal, list } = started()
-    terminal(T, { agent: 'unknown', foreground: 'gemini' })
+    terminal(T, { state: 'unknown', foreground: 'gemini' })
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
     await vi.advanceTimersByTimeAsync(600_000)
     expect(list()).toEqual(['a:queued', 'b:queued'])
     expect(queue.taskQueueGet(T).waitsFor).toBe('start')
-    terminal(T, { agent: 'idle' })
+    terminal(T, { state: 'idle' })
     await vi.advanceTimersByTimeAsync(30_000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
     expect(queue.taskQueueGet(T).waitsFor).toBeUndefined()
@@ -236,7 +236,7 @@ describe('feeding', () => {
 
   test('gives up on an agent that never starts after two minutes', async () => {
     const { queue, terminal, list } = started()
-    terminal(T, { agent: 'unknown' })
+    terminal(T, { state: 'unknown' })
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
     await vi.advanceTimersByTimeAsync(119_000)
     expect(list()).toEqual(['a:queued', 'b:queued'])
@@ -317,7 +317,7 @@ describe('feeding', () => {
     terminal(T, { foreground: 'claude', hasInputBox: true })
     queue.taskQueueStart(T)
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { isBareShell: true, output: `TASK_DONE_${id('b')} ok` })
+    terminal(T, { isAtShell: true, output: `TASK_DONE_${id('b')} ok` })
     await vi.advanceTimersByTimeAsync(11_000)
     expect(list()).toEqual(['a:aborted', 'b:done'])
   })
@@ -353,7 +353,7 @@ describe('feeding', () => {
     await vi.advanceTimersByTimeAsync(3000)
     expect(list()).toEqual(['a:needs_review', 'b:queued'])
     expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'permission' })
-    terminal(T, { inputText: 'and th' })
+    terminal(T, { boxText: 'and th' })
     await vi.advanceTimersByTimeAsync(1000)
     expect(queue.taskQueueGet(T).waitsFor, 'the agent takes no answer before that is sent or deleted').toBe('draft')
     terminal(T, { isAsking: false })
@@ -415,7 +415,7 @@ describe('Enter', () => {
   test('isn’t for what its user writes next, who has sent the text himself', async () => {
     const { terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(500)
-    terminal(T, { types: true, typedText: 'and', inputText: 'and', agent: 'busy', hasWorked: true })
+    terminal(T, { types: true, typedText: 'and', boxText: 'and', state: 'busy', hasWorked: true })
     await vi.advanceTimersByTimeAsync(60_000)
     expect(written).toHaveLength(1)
   })
@@ -431,15 +431,15 @@ describe('Enter', () => {
 
   test('is pressed once, however long the text sits in the box; again only where it has become a line break there', async () => {
     const { queue, terminal, written } = started('a')
-    terminal(T, { hasUnsentInput: true, inputLines: ['请完成', 'a'] })
+    terminal(T, { hasUnsentInput: true, boxLines: ['请完成', 'a'] })
     await vi.advanceTimersByTimeAsync(600_000)
     expect(written.slice(1)).toEqual([ENTER])
     expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'enter' })
-    terminal(T, { inputLines: ['请完成', 'a', ''] })
+    terminal(T, { boxLines: ['请完成', 'a', ''] })
     await vi.advanceTimersByTimeAsync(600_000)
     expect(written.slice(1)).toEqual([ENTER, ENTER])
     // a box that is full shows the end of its text
-    terminal(T, { inputLines: ['a', '', ''] })
+    terminal(T, { boxLines: ['a', '', ''] })
     await vi.advanceTimersByTimeAsync(600_000)
     expect(written.slice(1)).toEqual([ENTER, ENTER, ENTER])
   })
@@ -448,7 +448,7 @@ describe('Enter', () => {
     const { queue, terminal, written, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(1000)
     queue.taskQueueSkipCurrent(T)
-    terminal(T, { hasUnsentInput: true, inputText: '[Pasted text #1 +4 lines]' })
+    terminal(T, { hasUnsentInput: true, boxText: '[Pasted text #1 +4 lines]' })
     await vi.advanceTimersByTimeAsync(2000)
     expect(written.slice(2)).toEqual([ESCAPE, '\x03'])
     terminal(T, { hasUnsentInput: false })
@@ -461,7 +461,7 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(5000)
     terminal(T, { types: true, wasStopped: true })
     looksFinished(T)
-    terminal(T, { hasUnsentInput: true, inputText: '请完成以下任务：' })
+    terminal(T, { hasUnsentInput: true, boxText: '请完成以下任务：' })
     await vi.advanceTimersByTimeAsync(5000)
     queue.taskQueueRetry(T, queue.taskQueueGet(T).items[0]!.id)
     expect(written.slice(2)).toEqual(['\x03'])
@@ -489,7 +489,7 @@ describe('Enter', () => {
   test('leaves a text alone that neither its user has typed nor this application has pasted', async () => {
     const { terminal, finish, written, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
-    terminal(T, { hasUnsentInput: true, inputText: 'and then the tests' })
+    terminal(T, { hasUnsentInput: true, boxText: 'and then the tests' })
     finish(T)
     await vi.advanceTimersByTimeAsync(60_000)
     expect(written).toHaveLength(2)
@@ -511,11 +511,11 @@ describe('Enter', () => {
 
   test('joins no letters that a busy agent hasn’t drawn yet', async () => {
     const { queue, terminal, written } = started()
-    terminal(T, { types: true, typedText: 'half', inputText: '', isStill: true })
+    terminal(T, { types: true, typedText: 'half', boxText: '', isStill: true })
     const command = queue.taskQueueRunCommand(T, '/clear')
     queue.taskQueueAdd(T, { title: 'a' })
     await vi.advanceTimersByTimeAsync(30_000)
-    terminal(T, { hasUnsentInput: true, inputText: 'half' })
+    terminal(T, { hasUnsentInput: true, boxText: 'half' })
     await vi.advanceTimersByTimeAsync(1000)
     expect((await command).ok).toBe(false)
     expect(written).toEqual([])
@@ -524,7 +524,7 @@ describe('Enter', () => {
 
   test('is not for an agent that its own script has started again after the text was lost', async () => {
     const { terminal, written, list } = started('a', 'b')
-    terminal(T, { isPasteLost: true, hasUnsentInput: true, inputText: 'Killed' })
+    terminal(T, { isPasteLost: true, hasUnsentInput: true, boxText: 'Killed' })
     await vi.advanceTimersByTimeAsync(20_000)
     expect(written).toHaveLength(1)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
@@ -532,11 +532,11 @@ describe('Enter', () => {
 
   test('waits for the user whose letters stand before the text after all', async () => {
     const { queue, terminal, written } = started()
-    terminal(T, { types: true, typedText: 'half', inputText: '' })
+    terminal(T, { types: true, typedText: 'half', boxText: '' })
     await vi.advanceTimersByTimeAsync(15_000)
     queue.taskQueueAdd(T, { title: 'a' })
     expect(written).toHaveLength(1)
-    terminal(T, { hasUnsentInput: true, inputText: 'half请完成以下任务：' })
+    terminal(T, { hasUnsentInput: true, boxText: 'half请完成以下任务：' })
     await vi.advanceTimersByTimeAsync(20_000)
     expect(written).toHaveLength(1)
     expect(queue.taskQueueGet(T).waitsFor).toBe('letters')
@@ -548,12 +548,12 @@ describe('Enter', () => {
     ['runs no command in the shell of an agent that has ended', { foreground: 'bash' }, ['/compact'], 'aborted'],
   ])('%s', async (_, meanwhile, sent, next) => {
     const { queue, terminal, written, list } = started()
-    terminal(T, { inputText: '' })
+    terminal(T, { boxText: '' })
     expect((await queue.taskQueueRunCommand(T, '/compact')).ok).toBe(true)
     queue.taskQueueAdd(T, { title: 'a' })
     await vi.advanceTimersByTimeAsync(20_000)
     expect(written).toEqual(['/compact'])
-    terminal(T, { inputText: '/compact', ...meanwhile })
+    terminal(T, { boxText: '/compact', ...meanwhile })
     await vi.advanceTimersByTimeAsync(500)
     expect(written).toEqual(sent)
     await vi.advanceTimersByTimeAsync(5000)
@@ -562,12 +562,12 @@ describe('Enter', () => {
 
   test('waits until the agent has read the text; one that never does gets it once', async () => {
     const { queue, terminal, written, list } = started('a', 'b')
-    const unread = { hasWorked: false, hasEmptyInput: true, inputText: '' }
+    const unread = { hasWorked: false, hasEmptyBox: true, boxText: '' }
     terminal(T, unread)
     await vi.advanceTimersByTimeAsync(60_000)
     expect(queue.taskQueueGet(T).waitsFor).toBe('start')
     expect(written).toHaveLength(1)
-    terminal(T, { hasEmptyInput: false, inputText: 'a' })
+    terminal(T, { hasEmptyBox: false, boxText: 'a' })
     await vi.advanceTimersByTimeAsync(4000)
     // it may still take an Enter for a part of what was pasted
     expect(written).toHaveLength(1)
@@ -588,7 +588,7 @@ describe('Enter', () => {
 
   test('comes also in a pane so small that the text leaves no room for the edges of the box', async () => {
     const { terminal, written } = started('a')
-    terminal(T, { hasInputBox: false, isCovered: true, inputText: '', output: 'loading' })
+    terminal(T, { hasInputBox: false, isCovered: true, boxText: '', output: 'loading' })
     await vi.advanceTimersByTimeAsync(10_000)
     expect(written).toHaveLength(1)
     terminal(T, { output: '间无空格无引号，同一行后\n面再跟一句话\n结果摘要。' })
@@ -602,7 +602,7 @@ describe('Enter', () => {
       terminal(T, { isMenuOpen: true })
       await vi.advanceTimersByTimeAsync(5000)
       expect(written).toEqual(Array(pastes).fill(written[0]))
-      terminal(T, { isMenuOpen: false, hasWorked: false, hasEmptyInput: true, inputText: '' })
+      terminal(T, { isMenuOpen: false, hasWorked: false, hasEmptyBox: true, boxText: '' })
       await vi.advanceTimersByTimeAsync(1000)
     }
     expect(list()).toEqual(['a:aborted', 'b:queued'])
@@ -791,13 +791,13 @@ describe('what the user does', () => {
   test('an agent that draws on has missed the Esc and gets it again; one that stands still may read it yet', async () => {
     const { queue, terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { agent: 'busy', isStill: true })
+    terminal(T, { state: 'busy', isStill: true })
     queue.taskQueueStop(T, true)
     await vi.advanceTimersByTimeAsync(60_000)
     expect(written.slice(2)).toEqual([ESCAPE])
     terminal(T, { isStill: false })
     await vi.advanceTimersByTimeAsync(3000)
-    terminal(T, { agent: 'idle' })
+    terminal(T, { state: 'idle' })
     await vi.advanceTimersByTimeAsync(5000)
     expect(written.slice(2)).toEqual([ESCAPE, ESCAPE])
   })
@@ -805,14 +805,14 @@ describe('what the user does', () => {
   test('a stop reaches an agent that sleeps once it wakes up, and never its shell', async () => {
     const { queue, terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { agent: 'busy', foreground: '/bin/bash', isAsleep: true })
+    terminal(T, { state: 'busy', foreground: '/bin/bash', isAsleep: true })
     queue.taskQueueStop(T, true)
     await vi.advanceTimersByTimeAsync(20_000)
     expect(written).toHaveLength(2)
     terminal(T, { foreground: 'claude', isAsleep: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(written.slice(2)).toEqual([ESCAPE])
-    terminal(T, { agent: 'idle' })
+    terminal(T, { state: 'idle' })
 
     queue.taskQueueAdd(T, { title: 'b' })
     await vi.advanceTimersByTimeAsync(5000)
@@ -836,7 +836,7 @@ describe('what the user does', () => {
 
   test('skip presses its key only once, however late the agent reads it: two of them would end it', async () => {
     const { queue, terminal, written, list } = started('a', 'b')
-    terminal(T, { hasUnsentInput: true, inputText: '请完成以下任务：' })
+    terminal(T, { hasUnsentInput: true, boxText: '请完成以下任务：' })
     queue.taskQueueSkipCurrent(T)
     await vi.advanceTimersByTimeAsync(60_000)
     expect(written.slice(1)).toEqual(['\x03'])
@@ -974,10 +974,10 @@ test('a failing listener neither stops an operation nor the queue', () => {
 
 test('waitCliReady tells a ready agent from a closed terminal', async () => {
   const { queue, terminal, close } = queueStage()
-  terminal(T, { agent: 'unknown' })
+  terminal(T, { state: 'unknown' })
   const ready = queue.waitCliReady(T)
   await vi.advanceTimersByTimeAsync(3000)
-  terminal(T, { agent: 'idle' })
+  terminal(T, { state: 'idle' })
   await vi.advanceTimersByTimeAsync(1000)
   await expect(ready).resolves.toBe(true)
   close(T)

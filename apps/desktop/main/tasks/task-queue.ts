@@ -11,7 +11,7 @@ import {
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { isAgentGone } from './agent-presence.ts'
+import { isShellInFront } from './agent-presence.ts'
 import { isNotInstalled } from './task-outcome.ts'
 import { QueueArchive } from './task-queue-archive.ts'
 import { QueueIdentity } from './task-queue-identity.ts'
@@ -341,14 +341,15 @@ export class TaskQueue {
     this.#table.runtime(sessionId).bootWaitSince ??= since
     for (;;) {
       await new Promise((resolve) => setTimeout(resolve, CLI_READY_CHECK_MS).unref())
-      if (this.#sensing.getCliIdleState(sessionId) === 'idle') return true
+      if (this.#sensing.agent(sessionId).state === 'idle') return true
       if (!this.taskQueueSessionAlive(sessionId) || steadyNow() - since >= timeoutMs) return false
     }
   }
 
   /** The shell says that it doesn't know a command. At first that may be one of the user's own start files. */
   taskQueueAgentMissing(sessionId: string): boolean {
-    return isNotInstalled(this.#sensing, sessionId) && isAgentGone(this.#terminals, this.#sensing, sessionId)
+    const agent = this.#sensing.agent(sessionId)
+    return isNotInstalled(agent) && isShellInFront(this.#terminals, agent, sessionId)
   }
 
   /** Publishes what `change` makes of the queue; nothing when it refuses. */

@@ -2,9 +2,9 @@ import type { Outcome } from '@kelvaron/shared'
 import { knownAgent } from '../agents/agents.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import type { Sensing } from '../sensing/sensing.ts'
+import type { AgentReading, Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { isAgentGone, isAsking, isOtherInFront } from './agent-presence.ts'
+import { isOtherInFront, isShellInFront, presenceOf } from './agent-presence.ts'
 import { isFromPrompt, PROMPT_ECHOES } from './task-prompt.ts'
 
 const log = logOf('TaskQueue')
@@ -71,29 +71,9 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamAgentInFront'
   | 'shellStreamHasSleepingAgent'
 >
-export type SubmissionSensing = Pick<
-  Sensing,
-  | 'isCliPromptPending'
-  | 'isMenuOpen'
-  | 'isPanelOpen'
-  | 'isAgentLeaving'
-  | 'hasUnsentInput'
-  | 'getInputText'
-  | 'getInputLines'
-  | 'countOnScreen'
-  | 'wasStopped'
-  | 'hasInputBox'
-  | 'isInputCovered'
-  | 'hasEmptyInput'
-  | 'hasWorkedSince'
-  | 'hasDrawnSince'
-  | 'wasAnsweredSince'
-  | 'getCliFailure'
-  | 'looksLikeBareShell'
-  | 'getCliIdleState'
->
 
 interface Submission {
+  readonly sessionId: string
   readonly taskId: string
   startedAt: number
   /**
@@ -129,7 +109,7 @@ interface Submission {
  */
 export class TaskSubmissions {
   readonly #terminals: SubmissionTerminals
-  readonly #sensing: SubmissionSensing
+  readonly #sensing: Pick<Sensing, 'agent'>
   readonly #isRunning: (sessionId: string, taskId: string) => boolean
   readonly #onAgentGone: (sessionId: string, taskId: string) => void
   readonly #onRefused: (sessionId: string, taskId: string) => void
@@ -142,7 +122,7 @@ export class TaskSubmissions {
 
   constructor(options: {
     readonly terminals: SubmissionTerminals
-    readonly sensing: SubmissionSensing
+    readonly sensing: Pick<Sensing, 'agent'>
     readonly isRunning: (sessionId: string, taskId: string) => boolean
     /** The text was pasted and never sent: the agent has ended. */
     readonly onAgentGone: (sessionId: string, taskId: string) => void
@@ -169,7 +149,7 @@ export class TaskSubmissions {
     }
     if (pastesLeft > 1) submission.pasteAgain = () => this.paste(sessionId, taskId, prompt, pastesLeft - 1)
     this.#lastPastes.set(sessionId, submission.startedAt)
-    this.#later(sessionId, submission, LOOK_MS, () => this.#enter(sessionId, submission))
+    this.#later(submission, LOOK_MS, () => this.#enter(submission))
     return true
   }
 
@@ -177,25 +157,23 @@ export class TaskSubmissions {
   inputBox(sessionId: string): 'free' | 'taken' | 'draft' {
     const stage = this.#open.get(sessionId)?.stage
     if (stage === 'pasted' || stage === 'stopping' || this.#commands.has(sessionId)) return 'taken'
-    if (!this.#sensing.hasUnsentInput(sessionId)) return this.#hasUndrawn(sessionId) ? 'taken' : 'free'
+    const agent = this.#sensing.agent(sessionId)
+    if (!agent.hasUnsentInput) return this.#hasUndrawn(sessionId) ? 'taken' : 'free'
     // our Enter may still be on its way
     if (stage === 'entered') return 'taken'
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     const pastedAt = this.#lastPastes.get(sessionId)
     // whoever has stopped the agent has typed, but no text; otherwise he has fetched the old task himself
-    const wasOnlyStopped = () =>
-      this.#sensing.wasStopped(sessionId) && this.#terminals.shellStreamTypedText(sessionId) === ''
+    const wasOnlyStopped = () => agent.wasStopped && this.#terminals.shellStreamTypedText(sessionId) === ''
     const isGivenBack =
-      pastedAt !== undefined &&
-      (typedAt <= pastedAt || wasOnlyStopped()) &&
-      isFromPrompt(this.#sensing.getInputText(sessionId))
+      pastedAt !== undefined && (typedAt <= pastedAt || wasOnlyStopped()) && isFromPrompt(agent.boxText)
     if (!isGivenBack) {
-      const isDraft = Math.max(typedAt, pastedAt ?? 0) > 0 && this.#sensing.hasInputBox(sessionId)
+      const isDraft = Math.max(typedAt, pastedAt ?? 0) > 0 && agent.hasInputBox
       return isDraft || steadyNow() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
     }
     // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
     this.#lastPastes.delete(sessionId)
-    this.#clear(sessionId, this.#begin(sessionId, '', 'stopping'), 'clears a prompt that the agent gave back')
+    this.#clear(this.#begin(sessionId, '', 'stopping'), 'clears a prompt that the agent gave back')
     return 'taken'
   }
 
@@ -203,10 +181,12 @@ export class TaskSubmissions {
   async runCommand(sessionId: string, command: string): Promise<Outcome> {
     const since = steadyNow()
     while (this.#terminals.shellStreamGetKind(sessionId)) {
-      if (isAsking(this.#sensing, sessionId)) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
-      if (this.#isAsleep(sessionId)) return { ok: false, error: 'CLI 被 Ctrl+Z 挂起了，先输入 fg 让它继续' }
-      if (isAgentGone(this.#terminals, this.#sensing, sessionId)) return { ok: false, error: 'CLI 没有在运行' }
-      if (isOtherInFront(this.#terminals, this.#sensing, sessionId)) {
+      const agent = this.#sensing.agent(sessionId)
+      if (agent.isAsking) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
+      const presence = presenceOf(this.#terminals, agent, sessionId)
+      if (presence === 'asleep') return { ok: false, error: 'CLI 被 Ctrl+Z 挂起了，先输入 fg 让它继续' }
+      if (presence === 'gone') return { ok: false, error: 'CLI 没有在运行' }
+      if (agent.isCovered || isOtherInFront(this.#terminals, agent, sessionId)) {
         return { ok: false, error: '终端里开着别的程序，先关掉它' }
       }
       const box = this.#draft(sessionId) ?? this.inputBox(sessionId)
@@ -222,18 +202,19 @@ export class TaskSubmissions {
 
   /** An Enter that the agent reads only later would answer whatever it asks until then. */
   #sendCommand(sessionId: string, command: string): boolean {
-    const echoes = this.#echoes(sessionId, [command])
+    const echoes = countEchoes(this.#sensing.agent(sessionId), [command])
     if (!this.#terminals.shellStreamRunCommand(sessionId, command)) return false
     const sentAt = steadyNow()
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
     this.#commands.add(sessionId)
     const look = setInterval(() => {
-      const isRead = this.#stands(sessionId, { echoes }, [command])
+      const agent = this.#sensing.agent(sessionId)
+      const isRead = stands(agent, { echoes }, [command])
       // whoever types now has sent it himself, or would have his own text sent
       const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
-      const isGone = isAgentGone(this.#terminals, this.#sensing, sessionId)
+      const isGone = isShellInFront(this.#terminals, agent, sessionId)
       const isLate = steadyNow() - sentAt > UNREAD_COMMAND_MS
-      const isOver = isTouched || isGone || isLate || this.#sensing.isMenuOpen(sessionId)
+      const isOver = isTouched || isGone || isLate || agent.isMenuOpen
       if (!isRead && !isOver) return
       clearInterval(look)
       this.#commands.delete(sessionId)
@@ -246,8 +227,9 @@ export class TaskSubmissions {
   /** What the user has typed and not sent, also while the agent works. Nobody knows while the box is being drawn. */
   #draft(sessionId: string): 'draft' | 'taken' | undefined {
     if (this.#terminals.shellStreamTypedText(sessionId) === '') return undefined
-    if (!this.#sensing.hasInputBox(sessionId)) return 'taken'
-    if (this.#sensing.getInputText(sessionId) !== '') return 'draft'
+    const agent = this.#sensing.agent(sessionId)
+    if (!agent.hasInputBox) return 'taken'
+    if (agent.boxText !== '') return 'draft'
     return this.#hasUndrawn(sessionId) ? 'taken' : undefined
   }
 
@@ -255,13 +237,13 @@ export class TaskSubmissions {
   #hasUndrawn(sessionId: string): boolean {
     if (this.#terminals.shellStreamTypedText(sessionId) === '') return false
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
-    const drawMs = this.#sensing.hasDrawnSince(sessionId, typedAt) ? COMMAND_PATIENCE_MS : NO_READER_MS
+    const drawMs = this.#sensing.agent(sessionId).hasDrawnSince(typedAt) ? COMMAND_PATIENCE_MS : NO_READER_MS
     return steadyNow() - typedAt < drawMs
   }
 
   /** Some agents take a command at work only to leave it in their input box. */
   #refuses(sessionId: string, command: string): boolean {
-    if (!command.startsWith('/') || this.#sensing.getCliIdleState(sessionId) !== 'busy') return false
+    if (!command.startsWith('/') || this.#sensing.agent(sessionId).state !== 'busy') return false
     const taken = knownAgent(this.#terminals.shellStreamAgentInFront(sessionId))?.commandsAtWork
     return taken !== undefined && !taken.test(command)
   }
@@ -270,7 +252,7 @@ export class TaskSubmissions {
   isTaken(sessionId: string, taskId: string): boolean {
     const submission = this.#open.get(sessionId)
     if (submission?.taskId !== taskId) return true
-    return !this.isUnsent(sessionId, taskId) && this.#hasWorked(sessionId, submission) !== false
+    return !this.#isUnsent(submission) && this.#hasWorked(submission) !== false
   }
 
   /**
@@ -282,22 +264,17 @@ export class TaskSubmissions {
     if (!submission || submission.stage === 'stopping') return undefined
     const now = steadyNow()
     if (submission.stage === 'entered') {
-      const isLost = now - submission.sentAt > SLOW_ENTER_MS && this.isUnsent(sessionId, submission.taskId)
-      return isLost ? 'enter' : undefined
+      return now - submission.sentAt > SLOW_ENTER_MS && this.#isUnsent(submission) ? 'enter' : undefined
     }
-    if (this.#sensing.isPanelOpen(sessionId)) return 'panel'
-    if (this.#hasLetters(sessionId, submission)) return 'letters'
-    return now - submission.startedAt > SLOW_READER_MS && !this.#stands(sessionId, submission) ? 'start' : undefined
+    const agent = this.#sensing.agent(sessionId)
+    if (agent.hasPanel) return 'panel'
+    if (this.#hasLetters(submission)) return 'letters'
+    return now - submission.startedAt > SLOW_READER_MS && !stands(agent, submission) ? 'start' : undefined
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
-  isUnsent(sessionId: string, taskId: string): boolean {
-    const submission = this.#open.get(sessionId)
-    if (submission?.taskId !== taskId) return false
-    return (
-      submission.stage === 'pasted' ||
-      (!this.#hasTyped(sessionId, submission) && this.#sensing.hasUnsentInput(sessionId))
-    )
+  #isUnsent(submission: Submission): boolean {
+    return submission.stage === 'pasted' || (!this.#hasTyped(submission) && this.#agent(submission).hasUnsentInput)
   }
 
   /** Stops the agent's turn, or takes back the text that was not sent yet. */
@@ -305,71 +282,75 @@ export class TaskSubmissions {
     const open = this.#open.get(sessionId)
     const submission = open?.taskId === taskId ? open : this.#begin(sessionId, taskId, 'entered')
     const wasSent = submission.stage !== 'pasted'
-    const isUsers = this.#hasTyped(sessionId, submission)
+    const isUsers = this.#hasTyped(submission)
     submission.stage = 'stopping'
     submission.startedAt = steadyNow()
-    this.#stop(sessionId, submission, { wasSent, isUsers })
+    if (wasSent) this.#stopTurn(submission, isUsers)
+    else this.#takeBack(submission)
   }
 
-  /** A key that the agent reads only later would answer whatever it asks until then, or stop something else. */
-  #stop(sessionId: string, submission: Submission, text: { wasSent: boolean; isUsers: boolean }): void {
-    const isAsleep = this.#isAsleep(sessionId)
-    const isGone = !isAsleep && isAgentGone(this.#terminals, this.#sensing, sessionId)
-    const isAsked = isAsking(this.#sensing, sessionId)
-    const isInBox = text.wasSent
-      ? !isAsked && !text.isUsers && this.#sensing.hasUnsentInput(sessionId)
-      : isGone || (!isAsked && this.#stands(sessionId, submission))
-    // either the text is still on its way, or its Enter
-    const isUnread = text.wasSent ? isInBox && !this.#hasBrokenLine(sessionId, submission) : !isInBox
-    const isLate = steadyNow() - submission.startedAt > NO_READER_MS
-    if (isAsleep || (isUnread && !isGone && !isLate)) {
-      this.#later(sessionId, submission, LOOK_MS, () => this.#stop(sessionId, submission, text))
+  /** A key that the agent reads only later would answer whatever it asks until then: the text has to be there first. */
+  #takeBack(submission: Submission): void {
+    const agent = this.#agent(submission)
+    const presence = presenceOf(this.#terminals, agent, submission.sessionId)
+    const isThere = presence === 'gone' || (!agent.isAsking && stands(agent, submission))
+    if (presence === 'asleep' || (!isThere && !isLate(submission))) {
+      this.#later(submission, LOOK_MS, () => this.#takeBack(submission))
+    } else if (isThere) this.#clear(submission, `stops task ${submission.taskId}`)
+    else this.forget(submission.sessionId)
+  }
+
+  /** The same for the Enter that has sent it. `isUsers`: what stands in the box is no longer the task's text. */
+  #stopTurn(submission: Submission, isUsers: boolean): void {
+    const { sessionId, taskId } = submission
+    const agent = this.#agent(submission)
+    const presence = presenceOf(this.#terminals, agent, sessionId)
+    const isInBox = !agent.isAsking && !isUsers && agent.hasUnsentInput
+    const isUnread = isInBox && !hasBrokenLine(agent, submission)
+    if (presence === 'asleep' || (presence === 'there' && isUnread && !isLate(submission))) {
+      this.#later(submission, LOOK_MS, () => this.#stopTurn(submission, isUsers))
       return
     }
-    // a shell would take Esc for the beginning of what the user types next
-    if (!isInBox && (isGone || !text.wasSent)) {
-      this.forget(sessionId)
-      return
-    }
-    const reason = `stops task ${submission.taskId}`
     // two Esc in a waiting agent, or Ctrl+C in a working one, open menus
-    if (isInBox) {
-      this.#clear(sessionId, submission, reason)
-      return
+    if (isInBox) this.#clear(submission, `stops task ${taskId}`)
+    // a shell would take Esc for the beginning of what the user types next
+    else if (presence === 'gone') this.forget(sessionId)
+    else {
+      this.#terminals.shellStreamStdin(sessionId, ESCAPE, `stops task ${taskId}`)
+      this.#later(submission, STOP_CHECK_MS, () => this.#checkStopped(submission, steadyNow()))
     }
-    this.#terminals.shellStreamStdin(sessionId, ESCAPE, reason)
-    this.#later(sessionId, submission, STOP_CHECK_MS, () => this.#checkStopped(sessionId, submission, steadyNow()))
   }
 
   /** Nothing else is written until the box is empty: an agent that reads two Ctrl+C at once ends. */
-  #clear(sessionId: string, submission: Submission, reason: string): void {
-    this.#terminals.shellStreamStdin(sessionId, CTRL_C, reason)
+  #clear(submission: Submission, reason: string): void {
+    this.#terminals.shellStreamStdin(submission.sessionId, CTRL_C, reason)
     const check = () => {
-      const isLate = steadyNow() - submission.startedAt > NO_READER_MS
-      const isOver = isLate || this.#hasTyped(sessionId, submission) || !this.#sensing.hasUnsentInput(sessionId)
-      if (isOver) this.forget(sessionId)
-      else this.#later(sessionId, submission, LOOK_MS, check)
+      const isOver = isLate(submission) || this.#hasTyped(submission) || !this.#agent(submission).hasUnsentInput
+      if (isOver) this.forget(submission.sessionId)
+      else this.#later(submission, LOOK_MS, check)
     }
-    this.#later(sessionId, submission, STOP_CHECK_MS, check)
+    this.#later(submission, STOP_CHECK_MS, check)
   }
 
   /** `since`: the last look. An agent that has drawn after each of two has read its keys, and missed this one. */
-  #checkStopped(sessionId: string, submission: Submission, since: number, hasDrawn = false): void {
-    const isAtWork = this.#sensing.getCliIdleState(sessionId) === 'busy' || isAsking(this.#sensing, sessionId)
-    const isGone = isAgentGone(this.#terminals, this.#sensing, sessionId) && !this.#isAsleep(sessionId)
-    if (!isAtWork || isGone || this.#hasTyped(sessionId, submission) || submission.retries >= STOP_RETRIES) {
+  #checkStopped(submission: Submission, since: number, hasDrawn = false): void {
+    const { sessionId } = submission
+    const agent = this.#agent(submission)
+    const isAtWork = agent.state === 'busy' || agent.isAsking
+    const isGone = presenceOf(this.#terminals, agent, sessionId) === 'gone'
+    if (!isAtWork || isGone || this.#hasTyped(submission) || submission.retries >= STOP_RETRIES) {
       this.forget(sessionId)
       return
     }
-    const draws = this.#sensing.hasDrawnSince(sessionId, since)
+    const draws = agent.hasDrawnSince(since)
     const hasMissed = draws && hasDrawn
     if (hasMissed) {
       submission.retries++
       this.#terminals.shellStreamStdin(sessionId, ESCAPE, `stops task ${submission.taskId}, still at work`)
     }
     const now = steadyNow()
-    const check = () => this.#checkStopped(sessionId, submission, now, draws && !hasMissed)
-    this.#later(sessionId, submission, STOP_CHECK_MS, check)
+    const check = () => this.#checkStopped(submission, now, draws && !hasMissed)
+    this.#later(submission, STOP_CHECK_MS, check)
   }
 
   forget(sessionId: string): void {
@@ -385,6 +366,7 @@ export class TaskSubmissions {
   #begin(sessionId: string, taskId: string, stage: Submission['stage']): Submission {
     const now = steadyNow()
     const submission: Submission = {
+      sessionId,
       taskId,
       startedAt: now,
       freeSince: now,
@@ -392,7 +374,7 @@ export class TaskSubmissions {
       wasAsked: false,
       sentAt: now,
       sentLines: [],
-      echoes: this.#echoes(sessionId),
+      echoes: countEchoes(this.#sensing.agent(sessionId)),
       typedText: this.#terminals.shellStreamTypedText(sessionId),
       retries: 0,
     }
@@ -400,29 +382,30 @@ export class TaskSubmissions {
     return submission
   }
 
-  #enter(sessionId: string, submission: Submission): void {
-    const isAsleep = this.#isAsleep(sessionId)
-    if (!isAsleep && isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+  #enter(submission: Submission): void {
+    const { sessionId, taskId } = submission
+    const agent = this.#agent(submission)
+    const presence = presenceOf(this.#terminals, agent, sessionId)
+    if (presence === 'gone') {
       this.forget(sessionId)
       // the shell has the text at its prompt, one Enter away from running it
       this.#terminals.shellStreamStdin(sessionId, CTRL_C, 'takes a task out of the shell’s prompt')
-      this.#onAgentGone(sessionId, submission.taskId)
+      this.#onAgentGone(sessionId, taskId)
       return
     }
     // a box on the screen may still be that of an agent which was killed, and has been started again since
-    if (!isAsleep && this.#terminals.shellStreamIsPasteLost(sessionId)) {
-      this.#refuse(sessionId, submission)
+    if (presence === 'there' && this.#terminals.shellStreamIsPasteLost(sessionId)) {
+      this.#refuse(submission)
       return
     }
-    const isAsked = isAsking(this.#sensing, sessionId)
-    submission.wasAsked ||= isAsked || this.#sensing.wasAnsweredSince(sessionId, submission.startedAt)
-    const mustWait = isAsleep || isAsked || this.#sensing.isAgentLeaving(sessionId)
-    if (mustWait || this.#isTyping(sessionId, submission)) {
-      this.#postpone(sessionId, submission)
+    submission.wasAsked ||= agent.isAsking || agent.wasAnsweredSince(submission.startedAt)
+    const mustWait = presence === 'asleep' || agent.isAsking || agent.isLeaving
+    if (mustWait || this.#isTyping(submission)) {
+      this.#postpone(submission)
       return
     }
-    if (!this.#stands(sessionId, submission) || this.#isUsersNext(sessionId, submission)) {
-      this.#lookForText(sessionId, submission)
+    if (!stands(agent, submission) || this.#isUsersNext(submission)) {
+      this.#lookForText(submission)
       return
     }
     const now = steadyNow()
@@ -430,150 +413,154 @@ export class TaskSubmissions {
     const tookMs = submission.stoodAt - submission.freeSince
     const standMs = Math.min(LONGEST_STAND_MS, Math.max(SHORTEST_STAND_MS, 2 * tookMs))
     if (now - submission.stoodAt < standMs) {
-      this.#later(sessionId, submission, LOOK_MS, () => this.#enter(sessionId, submission))
+      this.#later(submission, LOOK_MS, () => this.#enter(submission))
       return
     }
     submission.stage = 'entered'
     this.#terminals.shellStreamPasteRead(sessionId)
-    this.#press(sessionId, submission, `sends task ${submission.taskId}`)
+    this.#press(submission, `sends task ${taskId}`)
   }
 
-  #press(sessionId: string, submission: Submission, reason: string): void {
+  #press(submission: Submission, reason: string): void {
+    const { sessionId, taskId } = submission
+    const agent = this.#agent(submission)
     submission.sentAt = steadyNow()
-    submission.sentLines = this.#sensing.getInputLines(sessionId)
-    submission.oldFailure = this.#sensing.getCliFailure(sessionId)
-    this.#onEnter(sessionId, submission.taskId)
+    submission.sentLines = agent.boxLines
+    submission.oldFailure = agent.failure
+    this.#onEnter(sessionId, taskId)
     this.#terminals.shellStreamStdin(sessionId, ENTER, reason)
-    this.#later(sessionId, submission, ENTER_CHECK_MS, () => this.#check(sessionId, submission))
+    this.#later(submission, ENTER_CHECK_MS, () => this.#check(submission))
   }
 
   /** An Enter that the agent reads only later would answer whatever it asks until then. */
-  #lookForText(sessionId: string, submission: Submission): void {
+  #lookForText(submission: Submission): void {
     delete submission.stoodAt
-    const hasWorked = this.#hasWorked(sessionId, submission)
-    const isTouched = submission.wasAsked || this.#hasTyped(sessionId, submission)
-    if (submission.wasAsked && hasWorked === false) this.#pasteAgainOnceEmpty(sessionId, submission)
+    const hasWorked = this.#hasWorked(submission)
+    const isTouched = submission.wasAsked || this.#hasTyped(submission)
+    if (submission.wasAsked && hasWorked === false) this.#pasteAgainOnceEmpty(submission)
     // who answered the prompt, or typed, has sent the text as well
-    else if (isTouched && hasWorked !== false) this.forget(sessionId)
-    else if (steadyNow() - submission.startedAt < NO_READER_MS || !this.#sensing.hasEmptyInput(sessionId)) {
-      this.#later(sessionId, submission, LOOK_MS, () => this.#enter(sessionId, submission))
-    } else this.#refuse(sessionId, submission)
+    else if (isTouched && hasWorked !== false) this.forget(submission.sessionId)
+    else if (!isLate(submission) || !this.#agent(submission).hasEmptyBox) {
+      this.#later(submission, LOOK_MS, () => this.#enter(submission))
+    } else this.#refuse(submission)
   }
 
-  #postpone(sessionId: string, submission: Submission): void {
+  #postpone(submission: Submission): void {
     delete submission.stoodAt
     submission.freeSince = steadyNow() + POSTPONE_MS
-    this.#later(sessionId, submission, POSTPONE_MS, () => this.#enter(sessionId, submission))
+    this.#later(submission, POSTPONE_MS, () => this.#enter(submission))
   }
 
-  #check(sessionId: string, submission: Submission): void {
-    const check = () => this.#check(sessionId, submission)
-    if (this.#isAsleep(sessionId)) {
-      this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+  #check(submission: Submission): void {
+    const { sessionId, taskId } = submission
+    const check = () => this.#check(submission)
+    const agent = this.#agent(submission)
+    const presence = presenceOf(this.#terminals, agent, sessionId)
+    if (presence === 'asleep') {
+      this.#later(submission, ENTER_CHECK_MS, check)
       return
     }
-    const isOurs = this.#isRunning(sessionId, submission.taskId) && !this.#hasTyped(sessionId, submission)
-    const hasWorked = this.#hasWorked(sessionId, submission)
-    if (hasWorked || !isOurs || isAgentGone(this.#terminals, this.#sensing, sessionId)) {
+    const isOurs = this.#isRunning(sessionId, taskId) && !this.#hasTyped(submission)
+    const hasWorked = this.#hasWorked(submission)
+    if (hasWorked || !isOurs || presence === 'gone') {
       this.forget(sessionId)
       return
     }
-    if (isAsking(this.#sensing, sessionId)) {
+    if (agent.isAsking) {
       submission.wasAsked = true
-      this.#later(sessionId, submission, ENTER_CHECK_MS, check)
+      this.#later(submission, ENTER_CHECK_MS, check)
       return
     }
-    if (this.#hasBrokenLine(sessionId, submission)) {
-      this.#press(sessionId, submission, `sends task ${submission.taskId}, whose Enter was taken for a line break`)
+    if (hasBrokenLine(agent, submission)) {
+      this.#press(submission, `sends task ${taskId}, whose Enter was taken for a line break`)
       return
     }
-    const isLate = steadyNow() - submission.startedAt > NO_READER_MS
-    const failure = this.#sensing.getCliFailure(sessionId)
+    const { failure } = agent
     const hasFailed = failure !== undefined && failure !== submission.oldFailure
-    const isOver = hasWorked === undefined || hasFailed || isLate
+    const isOver = hasWorked === undefined || hasFailed || isLate(submission)
     // it has the text, and may only be slow to show that it works
-    if (isOver && !this.#sensing.hasUnsentInput(sessionId)) this.forget(sessionId)
-    else this.#later(sessionId, submission, ENTER_CHECK_MS, check)
-  }
-
-  /** The only proof that an Enter was read and has not sent the text: behind it stands an empty line that wasn't there. */
-  #hasBrokenLine(sessionId: string, { sentLines }: Submission): boolean {
-    const lines = this.#sensing.getInputLines(sessionId)
-    const broken = [...sentLines, ''].slice(-lines.length)
-    return sentLines.length > 0 && lines.length > 1 && lines.join('\n') === broken.join('\n')
+    if (isOver && !agent.hasUnsentInput) this.forget(sessionId)
+    else this.#later(submission, ENTER_CHECK_MS, check)
   }
 
   /** The agent may still be starting again after the question that took the text with it. */
-  #pasteAgainOnceEmpty(sessionId: string, submission: Submission): void {
-    if (!this.#sensing.hasEmptyInput(sessionId)) {
-      this.#postpone(sessionId, submission)
+  #pasteAgainOnceEmpty(submission: Submission): void {
+    if (!this.#agent(submission).hasEmptyBox) {
+      this.#postpone(submission)
       return
     }
     if (!submission.pasteAgain) {
-      this.#refuse(sessionId, submission)
+      this.#refuse(submission)
       return
     }
-    log.info(`text lost, pasting task ${submission.taskId} again (${sessionId})`)
-    if (!submission.pasteAgain()) this.#onAgentGone(sessionId, submission.taskId)
+    const { sessionId, taskId } = submission
+    log.info(`text lost, pasting task ${taskId} again (${sessionId})`)
+    if (!submission.pasteAgain()) this.#onAgentGone(sessionId, taskId)
   }
 
-  #refuse(sessionId: string, { taskId }: Submission): void {
+  #refuse({ sessionId, taskId }: Submission): void {
     this.forget(sessionId)
     this.#onRefused(sessionId, taskId)
   }
 
-  /** The agent has read the text. A small pane may leave no room for the edges of its box. */
-  #stands(sessionId: string, { echoes }: Pick<Submission, 'echoes'>, words?: readonly string[]): boolean {
-    if (this.#sensing.hasInputBox(sessionId)) return this.#sensing.getInputText(sessionId) !== ''
-    return this.#echoes(sessionId, words) > echoes
-  }
-
   /** He has sent the text himself, and writes his next message while the agent works. */
-  #isUsersNext(sessionId: string, submission: Submission): boolean {
-    const text = this.#sensing.getInputText(sessionId)
-    return text !== '' && this.#hasTyped(sessionId, submission) && !isFromPrompt(text)
+  #isUsersNext(submission: Submission): boolean {
+    const text = this.#agent(submission).boxText
+    return text !== '' && this.#hasTyped(submission) && !isFromPrompt(text)
   }
 
-  #echoes(sessionId: string, words: readonly string[] = PROMPT_ECHOES): number {
-    return words.reduce((sum, echo) => sum + this.#sensing.countOnScreen(sessionId, echo), 0)
+  #agent({ sessionId }: Submission): AgentReading {
+    return this.#sensing.agent(sessionId)
   }
 
-  /** The text lies in its box until it wakes up, and a shell may get the keys. */
-  #isAsleep(sessionId: string): boolean {
-    return this.#terminals.shellStreamHasSleepingAgent(sessionId)
+  #hasWorked(submission: Submission): boolean | undefined {
+    return this.#agent(submission).hasWorkedSince(submission.startedAt)
   }
 
-  #hasWorked(sessionId: string, submission: Submission): boolean | undefined {
-    return this.#sensing.hasWorkedSince(sessionId, submission.startedAt)
-  }
-
-  #hasTyped(sessionId: string, submission: Submission): boolean {
-    return this.#terminals.shellStreamLastUserStdinAt(sessionId) > submission.startedAt
+  #hasTyped(submission: Submission): boolean {
+    return this.#terminals.shellStreamLastUserStdinAt(submission.sessionId) > submission.startedAt
   }
 
   /** The user is still busy with a prompt that came in between, or with a message of his own that Enter would send too. */
-  #isTyping(sessionId: string, submission: Submission): boolean {
-    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
-    return (
-      (this.#hasTyped(sessionId, submission) && steadyNow() - typedAt < USER_TYPE_GUARD_MS) ||
-      this.#hasLetters(sessionId, submission)
-    )
+  #isTyping(submission: Submission): boolean {
+    const typedAt = this.#terminals.shellStreamLastUserStdinAt(submission.sessionId)
+    return (this.#hasTyped(submission) && steadyNow() - typedAt < USER_TYPE_GUARD_MS) || this.#hasLetters(submission)
   }
 
   /** Beside the task's text stands something that the user has written: since then, or before, and was drawn only now. */
-  #hasLetters(sessionId: string, submission: Submission): boolean {
-    const text = this.#terminals.shellStreamTypedText(sessionId)
+  #hasLetters(submission: Submission): boolean {
+    const text = this.#terminals.shellStreamTypedText(submission.sessionId)
+    const agent = this.#agent(submission)
     // a text that fills the pane leaves no edge of the box there
-    const mayStand = !this.#sensing.hasInputBox(sessionId) || this.#sensing.hasUnsentInput(sessionId)
+    const mayStand = !agent.hasInputBox || agent.hasUnsentInput
     if (text === '' || !mayStand) return false
-    return text !== submission.typedText || this.#sensing.getInputText(sessionId).startsWith(text)
+    return text !== submission.typedText || agent.boxText.startsWith(text)
   }
 
-  #later(sessionId: string, submission: Submission, delay: number, run: () => void): void {
+  #later(submission: Submission, delay: number, run: () => void): void {
     clearTimeout(submission.timer)
     submission.timer = setTimeout(() => {
-      if (this.#open.get(sessionId) === submission) run()
+      if (this.#open.get(submission.sessionId) === submission) run()
     }, delay)
     submission.timer.unref()
   }
+}
+
+function isLate({ startedAt }: Submission): boolean {
+  return steadyNow() - startedAt > NO_READER_MS
+}
+
+/** The agent has read the text. A small pane may leave no room for the edges of its box. */
+function stands(agent: AgentReading, { echoes }: Pick<Submission, 'echoes'>, words?: readonly string[]): boolean {
+  return agent.hasInputBox ? agent.boxText !== '' : countEchoes(agent, words) > echoes
+}
+
+function countEchoes(agent: AgentReading, words: readonly string[] = PROMPT_ECHOES): number {
+  return words.reduce((sum, echo) => sum + agent.countOnScreen(echo), 0)
+}
+
+/** The only proof that an Enter was read and has not sent the text: behind it stands an empty line that wasn't there. */
+function hasBrokenLine({ boxLines }: AgentReading, { sentLines }: Submission): boolean {
+  const broken = [...sentLines, ''].slice(-boxLines.length)
+  return sentLines.length > 0 && boxLines.length > 1 && boxLines.join('\n') === broken.join('\n')
 }

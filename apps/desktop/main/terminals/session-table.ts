@@ -169,14 +169,14 @@ export function createdNotice(session: Session): TerminalCreated {
 export function describeSession(
   session: Session,
   now: number,
-  screens: Pick<ScreenWatch, 'getCliIdleState'>,
+  screens: Pick<ScreenWatch, 'agent'>,
 ): TerminalSessionInfo {
   return {
     ...createdNotice(session),
     hidden: session.hidden,
     ...optional('lastTaskSummary', session.lastTaskSummary),
     createdAt: session.createdAt,
-    cliState: session.kind === 'cli' ? screens.getCliIdleState(session.id) : 'unknown',
+    cliState: session.kind === 'cli' ? screens.agent(session.id).state : 'unknown',
     busy: session.lastOutputAt !== undefined && now - session.lastOutputAt < BUSY_WINDOW_MS,
   }
 }

@@ -8,7 +8,7 @@ import { readStat, runningPrograms } from '../kit/running-programs.ts'
 import { PipeShells } from '../phone/pipe-shells.ts'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
-import type { ScreenWatch, SpawnOptions, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
+import type { AgentOnScreen, ScreenWatch, SpawnOptions, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 
 interface Sent {
   readonly event: string
@@ -45,17 +45,15 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+const atRest: AgentOnScreen = { state: 'unknown', isAtShell: false, hasInputBox: true, isMenuOpen: false }
 const noScreens: ScreenWatch = {
   feed: () => undefined,
   resize: () => undefined,
   noteUserInput: () => undefined,
   unwatch: () => undefined,
-  getCliIdleState: () => 'unknown',
   answersProgram: () => false,
-  looksLikeBareShell: () => false,
-  hasInputBox: () => true,
   catchingUp: () => undefined,
-  isMenuOpen: () => false,
+  agent: () => atRest,
 }
 
 function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
@@ -195,7 +193,7 @@ test('an idle terminal is closed without running what stands at its prompt, unle
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   let asking = ''
-  const screens = { ...noScreens, isMenuOpen: (id: string) => id === asking }
+  const screens = { ...noScreens, agent: (id: string) => ({ ...atRest, isMenuOpen: id === asking }) }
   const bridge = makeBridge({ screens })
   asking = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId
   const ended = vi.fn()
@@ -259,13 +257,13 @@ test('what a terminal view answers by itself is not typing', async () => {
 })
 
 test('the key that answers a question belongs to no instruction', () => {
-  const isMenuOpen = vi.fn(() => true)
-  const bridge = makeBridge({ screens: { ...noScreens, isMenuOpen } })
+  let isMenuOpen = true
+  const bridge = makeBridge({ screens: { ...noScreens, agent: () => ({ ...atRest, isMenuOpen }) } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
   bridge.shellStreamUserInput(sessionId, '1')
-  isMenuOpen.mockReturnValue(false)
+  isMenuOpen = false
   bridge.shellStreamUserInput(sessionId, 'fix it\r')
   expect(instructions).toEqual(['fix it'])
 })
@@ -384,13 +382,13 @@ test('what a program has read is no begun line of the shell; what was typed ahea
 })
 
 test('a password that another program asks for is no instruction', async () => {
-  const hasInputBox = vi.fn(() => false)
-  const bridge = makeBridge({ screens: { ...noScreens, hasInputBox } })
+  let hasInputBox = false
+  const bridge = makeBridge({ screens: { ...noScreens, agent: () => ({ ...atRest, hasInputBox }) } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
   bridge.shellStreamUserInput(sessionId, 'a password\r')
-  hasInputBox.mockReturnValue(true)
+  hasInputBox = true
   bridge.shellStreamUserInput(sessionId, 'fix it\r')
   expect(instructions).toEqual(['fix it'])
 })

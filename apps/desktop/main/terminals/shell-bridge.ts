@@ -280,9 +280,9 @@ export class ShellBridge implements Terminals {
   #mayBeAtWork(session: Session): boolean {
     const { id, kind, hidden, pty } = session
     const { screens, tapes } = this.#options
-    const state = screens.getCliIdleState(id)
+    const { state, isMenuOpen } = screens.agent(id)
     // one that asks can't go on before somebody answers, perhaps only the next morning
-    if (screens.isMenuOpen(id) || state === 'busy') return true
+    if (isMenuOpen || state === 'busy') return true
     if (kind === 'ssh') return !hidden && !AT_PROMPT.test(stripControlSequences(tapes.readTapeTail(id) ?? ''))
     const agent = this.shellStreamAgentInFront(id)
     const isAgentAtRest = agent === 'unknown' ? state === 'idle' : agent !== 'no'
@@ -330,7 +330,7 @@ export class ShellBridge implements Terminals {
     this.#heldShells.keyCame(session.id, data)
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
-    if (screens.isMenuOpen(session.id)) return
+    if (screens.agent(session.id).isMenuOpen) return
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
     this.#typedLines.set(session.id, line)
     const instruction = line.add(data)
@@ -345,13 +345,13 @@ export class ShellBridge implements Terminals {
    */
   #isToldAgent(session: Session): boolean {
     if (this.#isAtShell(session)) return false
-    return this.#options.screens.hasInputBox(session.id) || this.shellStreamAgentInFront(session.id) === 'yes'
+    return this.#options.screens.agent(session.id).hasInputBox || this.shellStreamAgentInFront(session.id) === 'yes'
   }
 
   /** No agent runs. Shell prompts come in all forms, so the system is asked first. */
   #isAtShell({ id }: Session): boolean {
     const program = this.shellStreamForegroundProgram(id)
-    return program === undefined ? this.#options.screens.looksLikeBareShell(id) : isShell(program)
+    return program === undefined ? this.#options.screens.agent(id).isAtShell : isShell(program)
   }
 
   shellStreamRunCommand(sessionId: string, command: string): boolean {

@@ -2,6 +2,7 @@ import type { CliIdleState } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Session, SessionTable } from './session-table.ts'
 import { StallWatchdog } from './stall-watchdog.ts'
+import type { AgentOnScreen } from './terminals.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -27,7 +28,7 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
   )
   for (const session of sessions) table.add(session)
   const redrawn: string[] = []
-  const screens = { getCliIdleState: (id: string) => states[id]!, isMenuOpen: (id: string) => id === 'asking' }
+  const screens = { agent: (id: string) => ({ state: states[id]!, isMenuOpen: id === 'asking' }) as AgentOnScreen }
   const watchdog = new StallWatchdog(table, screens, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {

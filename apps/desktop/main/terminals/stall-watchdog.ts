@@ -13,16 +13,12 @@ const STALL_WAKE_RETRY_MS = 15_000
 /** Wakes agents that stopped drawing while at work: they have to draw again. One that asks has nothing more to draw. */
 export class StallWatchdog {
   readonly #sessions: SessionTable
-  readonly #screens: Pick<ScreenWatch, 'getCliIdleState' | 'isMenuOpen'>
+  readonly #screens: Pick<ScreenWatch, 'agent'>
   readonly #redraw: (session: Session) => void
   readonly #wokenAt = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
 
-  constructor(
-    sessions: SessionTable,
-    screens: Pick<ScreenWatch, 'getCliIdleState' | 'isMenuOpen'>,
-    redraw: (session: Session) => void,
-  ) {
+  constructor(sessions: SessionTable, screens: Pick<ScreenWatch, 'agent'>, redraw: (session: Session) => void) {
     this.#sessions = sessions
     this.#screens = screens
     this.#redraw = redraw
@@ -41,7 +37,7 @@ export class StallWatchdog {
       return
     }
     for (const session of this.#sessions.live()) {
-      if (session.kind === 'cli' && this.#screens.getCliIdleState(session.id) === 'busy') this.#wakeIfStalled(session)
+      if (session.kind === 'cli' && this.#screens.agent(session.id).state === 'busy') this.#wakeIfStalled(session)
     }
   }
 
@@ -59,7 +55,7 @@ export class StallWatchdog {
     const silence = now - (session.lastOutputAt ?? session.lastActivity)
     if (silence < STALL_WAKE_SILENT_MS) return
     if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
-    if (this.#screens.isMenuOpen(session.id)) return
+    if (this.#screens.agent(session.id).isMenuOpen) return
     this.#wokenAt.set(session.id, now)
     const seconds = Math.round(silence / 1000)
     log.info(`TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)

@@ -59,6 +59,17 @@ export interface SpawnOptions extends Omit<TerminalSpawnRequest, 'cwd' | 'sshPas
   readonly rows?: number
 }
 
+/** What an agent does, as far as its terminal has to know it. Without one there it does nothing. */
+export interface AgentOnScreen {
+  readonly state: CliIdleState
+  /** It has ended: its shell is back. */
+  readonly isAtShell: boolean
+  /** Its input box is known, so what stands in there is certain. */
+  readonly hasInputBox: boolean
+  /** It waits for an answer, so a key that is typed now belongs to no instruction. */
+  readonly isMenuOpen: boolean
+}
+
 /**
  * Whoever reads the screens of terminals (sensing) is told everything through this. All calls are cheap and never throw.
  */
@@ -74,17 +85,11 @@ export interface ScreenWatch {
   noteUserInput(sessionId: string, data: string): void
   /** The terminal has ended or is being closed. */
   unwatch(sessionId: string): void
-  getCliIdleState(sessionId: string): CliIdleState
   /** What the terminal's program asks its terminal is answered from here, before any window has drawn it. */
   answersProgram(sessionId: string): boolean
   /** Answers a promise while output comes faster than it can be read; the program then has to wait. */
   catchingUp(sessionId: string): Promise<unknown> | undefined
-  /** The agent has exited: the bottom line is a shell prompt. */
-  looksLikeBareShell(sessionId: string): boolean
-  /** The agent's input box is known, so what stands in there is certain. */
-  hasInputBox(sessionId: string): boolean
-  /** The agent waits for an answer, so a key that is typed now belongs to no instruction. */
-  isMenuOpen(sessionId: string): boolean
+  agent(sessionId: string): AgentOnScreen
 }
 
 /** The live terminals, as the rest of the main process sees them. The class `ShellBridge` is the real one. */

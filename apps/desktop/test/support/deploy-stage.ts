@@ -55,12 +55,9 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
         resize: () => undefined,
         noteUserInput: () => undefined,
         unwatch: () => undefined,
-        getCliIdleState: () => 'unknown',
         answersProgram: () => false,
-        looksLikeBareShell: () => false,
-        hasInputBox: () => false,
         catchingUp: () => undefined,
-        isMenuOpen: () => false,
+        agent: () => ({ state: 'unknown', isAtShell: false, hasInputBox: false, isMenuOpen: false }),
       },
       providers: {
         withOwnProvider: () => ({ ok: false, error: '' }),

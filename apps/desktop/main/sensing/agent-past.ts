@@ -1,0 +1,17 @@
+import type { CliIdleState } from '@kelvaron/shared'
+
+/** What an agent's screen no longer tells, noted when it happened. */
+export class AgentPast {
+  state: CliIdleState = 'unknown'
+  /** When it last drew anything by itself. */
+  drewAt = Number.NEGATIVE_INFINITY
+  /** When it was last seen at work. */
+  workedAt = 0
+  /** When its user last pressed a key at a question or in a panel. */
+  answeredAt = Number.NEGATIVE_INFINITY
+  /** Whether he has refused a part of the task. `old`: of the one before, whose end still stands on the screen. */
+  refusal: 'none' | 'old' | 'seen' = 'none'
+  /** A shell took pastes here, so a program that doesn't is still loading. */
+  hadPastes = false
+  pastesEndedAt = Number.NEGATIVE_INFINITY
+}
