@@ -26,7 +26,7 @@ test.each([
     '登录没有完成，服务器最后输出',
     false,
   ],
-  ['a server that is away', gone('ssh: connect to host h port 22: Connection refused'), '连接被拒绝', false],
+  ['a server that is away', gone('ssh: connect to host h port 22: Connection refused'), '等半分钟再试', false],
 ])('%s', (_what, end, text, mayHelp) => {
   expect(loginFailure(end, { host: 'h', hasPassword: true, isKey: false, exitCode: 255 })).toContain(text)
   expect(mayWantPassword(end)).toBe(mayHelp)

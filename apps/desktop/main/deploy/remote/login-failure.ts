@@ -67,7 +67,9 @@ function keyFailure(output: string): string {
 function reasonIn(output: string, host: string, hasPassword: boolean): string {
   const says = (pattern: RegExp) => pattern.test(output)
   if (says(/Could not resolve hostname/i)) return '主机名解析失败——检查服务器地址有没有写对'
-  if (says(/Connection refused/i)) return '连接被拒绝——端口不通或 SSH 服务没开'
+  if (says(/Connection refused/i)) {
+    return '连接被拒绝——端口不通或 SSH 服务没开；刚才还连得上的话，可能是防火墙在限制登录次数，等半分钟再试'
+  }
   if (says(/Connection timed out|connect(?:ed)? to host.*timeout/i)) {
     return PRIVATE_ADDRESS.test(host)
       ? `连接超时——${host} 是内网地址，本机直连不通；请到「服务器管理」把地址改成公网 IP（内网 IP 只在云内网络可用）`
