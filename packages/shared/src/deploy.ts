@@ -223,7 +223,8 @@ export interface DeployQuestion {
   readonly canSkip: boolean
   /**
    * A program on the server asks, and gets the answer as it is typed. A `secret` one is not to be read by others. `wait`:
-   * a command takes its time, and `retry` means to go on waiting. `choice`: nothing that is typed would help.
+   * a command takes its time, and `retry` means to go on waiting, or gives it what was typed. `choice`: nothing that is
+   * typed would help.
    */
   readonly reply?: 'text' | 'secret' | 'wait' | 'choice'
   /** Stands in the field, ready to be sent. */
@@ -247,7 +248,14 @@ export type DeployProgressEvent = { readonly targetId?: string } & (
   /** What was there has been put aside. All of it so far, for the run's record, should nobody hear how it ends. */
   | { readonly type: 'backup'; readonly backup: DeployBackup }
   /** A corrected command worked. `stepId` is `build` for the command on this computer, and `collect` for the place of what it makes. */
-  | { readonly type: 'experience'; readonly stepId: string; readonly index: number; readonly newCmd: string }
+  | {
+      readonly type: 'experience'
+      readonly stepId: string
+      readonly index: number
+      /** Of a card. Its user may have edited that since the run began. */
+      readonly oldCmd?: string
+      readonly newCmd: string
+    }
   | ({ readonly type: 'done'; readonly runId?: string; readonly at?: number } & DeployRunEnd)
 )
 

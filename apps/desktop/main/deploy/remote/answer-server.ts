@@ -48,22 +48,24 @@ export async function answerServer(
   return session.wait(limitMs)
 }
 
-/** A command takes longer than most. `isLeft`: the user wants to go on beside it. */
+/** A command takes longer than most, or waits for a key. `isLeft`: the user wants to go on beside it. */
 export async function askToWait(
   run: DeployRunContext,
   session: SshSession,
   command: string,
   late: CommandEnd,
   { waitedMs, mayBeService }: { readonly waitedMs: number; readonly mayBeService: boolean },
-): Promise<{ readonly isLeft: boolean; readonly end: CommandEnd }> {
+): Promise<{ readonly isLeft: boolean; readonly hasTyped: boolean; readonly end: CommandEnd }> {
   const hint = mayBeService ? '\n它就是要一直运行的服务，才点「跳过继续」' : ''
   const { answer, end } = await askMeanwhile(run, session, {
     text: `命令仍在执行（已 ${Math.round(waitedMs / 1000)} 秒）`,
-    detail: `$ ${command}\n${lastLines(late.output)}\n它一结束就会自动继续，不用守着${hint}`,
+    detail: `$ ${command}\n${lastLines(late.output)}\n它一结束就会自动继续。如果它在等按键或输入，在下面输入后发送（在分页里输入 q 退出）${hint}`,
     canSkip: mayBeService,
     reply: 'wait',
   })
   if (answer?.action === 'abort') run.stop()
-  if (answer?.action === 'retry') return { isLeft: false, end: await session.wait(1) }
-  return { isLeft: answer?.action === 'skip', end }
+  if (answer?.action !== 'retry') return { isLeft: answer?.action === 'skip', hasTyped: false, end }
+  const hasTyped = Boolean(answer.input)
+  if (hasTyped) session.press(`${answer.input}\r`, false)
+  return { isLeft: false, hasTyped, end: await session.wait(1) }
 }

@@ -4,7 +4,7 @@ import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
-import { STANDS_STILL } from './shell-code.ts'
+import { type Claim, STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
 import { type DeploySsh, isFine, onlyReads, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
@@ -92,20 +92,32 @@ export class DeployMainSession implements MainSession {
       if (!session) return { ok: false, how: STOPPED, output: '' }
       const inFolder = { ...start, folder: this.folder ? '' : start.folder }
       const mark = randomTail(8)
-      await session.run(ours(`export pl_start=${mark}`), COMMAND_MS)
+      const { output: clock } = await session.run(ours(`export pl_start=${mark}; date +%s%z`), COMMAND_MS)
       if (!session.isIdle) continue
       this.#begin(session, commandOf(inFolder), 'restart', 'service')
-      const result = await startService(this.#ssh, this.#run, session, { ...inFolder, mark }, this.#server)
+      const result = await startService(this.#ssh, this.#run, session, { ...inFolder, mark, clock }, this.#server)
       if (session.isIdle) await this.#state.keep(session, start.command)
       if (result) return result
       this.#state.drop()
     }
   }
 
-  async othersIn(folder: string): Promise<readonly OtherRun[]> {
+  get depth(): number {
+    return this.#state.depth
+  }
+
+  async leaveTo(depth: number): Promise<void> {
+    for (let left = this.depth; left > depth; left--) {
+      await this.sshExec('exit')
+      // it may refuse, such as for a job that was stopped
+      if (this.depth >= left) return
+    }
+  }
+
+  async othersIn(folder: string, how: Claim = 'first'): Promise<readonly OtherRun[]> {
     for (;;) {
       const session = await this.#readySession()
-      const others = session ? await this.#state.claim(session, folder) : []
+      const others = session ? await this.#state.claim(session, folder, how) : []
       // a lost connection says nothing of them
       if (!session?.isGone) return others
     }
@@ -317,7 +329,8 @@ export class DeployMainSession implements MainSession {
         this.#state.begins(session, command, 'service')
         return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
       }
-      until = steadyNow() + WAIT_AGAIN_MS
+      // it may soon want another key
+      until = steadyNow() + (answer.hasTyped ? COMMAND_MS : WAIT_AGAIN_MS)
       end = answer.end
     }
   }

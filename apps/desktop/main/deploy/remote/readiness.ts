@@ -65,12 +65,17 @@ const CLOCK_TOLERANCE_MS = 60_000
 const UNDATED_AFTER_MS = 8000
 
 /** The line in which the service itself says that it is up. */
-export function readyLogMarker(output: string, startedAt: number, probedMs: number): string | undefined {
+export function readyLogMarker(
+  output: string,
+  startedAt: number,
+  probedMs: number,
+  serverZone = '',
+): string | undefined {
   return stripControlSequences(output)
     .split('\n')
     .findLast((line) => {
       if (!READY_LINE.test(line)) return false
-      const [, day, time = '', zone = ''] = TIME.exec(line) ?? []
+      const [, day, time = '', zone = serverZone] = TIME.exec(line) ?? []
       if (!day) return probedMs >= UNDATED_AFTER_MS
       const at = Date.parse(`${day}T${time.replace(',', '.')}${zone.replace(/(\d\d)(\d\d)$/, '$1:$2')}`)
       return !(at < startedAt - CLOCK_TOLERANCE_MS)

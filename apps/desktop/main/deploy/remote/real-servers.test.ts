@@ -347,6 +347,25 @@ test.concurrent.for(['bash', 'ash'] as const)(
   },
 )
 
+test.concurrent.for(kinds)('%s: what was left running survives the login', async (kind, context) => {
+  const { session, home, end } = await scene(kind, context)
+  await session.sshExec('sleep 60 &')
+  await session.sshExec('echo $! >id')
+  await end()
+  await pause(500)
+  expect(existsSync(`/proc/${readFileSync(join(home, 'id'), 'utf8').trim()}/exe`)).toBe(true)
+})
+
+test.concurrent.for(['bash', 'zsh', 'ash'] as const)('%s: nobody has to leave a pager', async (kind, context) => {
+  const { session, end } = await scene(kind, context)
+  context.skip((await session.sshExec('command -v less')).output === '', 'there is none')
+  // `sudo systemctl status` opens its own, where all variables are gone
+  for (const command of ['seq 100 | $PAGER', `env -i TERM=xterm PATH="$PATH" sh -c 'seq 100 | LESS=FRSXMK less'`]) {
+    expect(await session.sshExec(command, { limitMs: 20_000 })).toMatchObject({ output: expect.stringMatching(/100$/) })
+  }
+  await end()
+})
+
 test.concurrent('a run goes on in a fresh login under the eyes of others', async (context) => {
   const { stage, session, endsAt, end } = await scene('bash', context)
   const colleague = DeployStage.at(stage.host)

@@ -112,8 +112,9 @@ export const inPlainShell = (command: string) => `sh -c ${shq(command)}`
  * what begins with a blank stays out of the user's history.
  */
 export function promptRequest(name: string, serial: number): string {
+  // it would end what is left running, or refuse to be left
   const zsh =
-    'setopt promptsubst nopromptcr nopromptsp rmstarsilent histignorespace; ' +
+    'setopt promptsubst nopromptcr nopromptsp rmstarsilent histignorespace nocheckjobs nohup; ' +
     'pl_ps() { { PS1=$pl_ps RPS1= pl_turn=$((pl_turn+1)); } 2>/dev/null; }; precmd_functions+=(pl_ps)'
   // after `set -x` it would show itself
   const hook = `{ [ "\${pl_note-}\${pl_quiet-}" != pl_save ] || eval "\${pl_hook-}"; pl_quiet= PS1=\${pl_ps-$PS1}; } 2>/dev/null`
@@ -129,6 +130,8 @@ export function promptRequest(name: string, serial: number): string {
     `[ "\${BASH_VERSION-}" ] && { ${history}; case \${PROMPT_COMMAND-} in ${bash}; }`,
     // where root's `cp` asks about each file, no copy would ever end, and no name with colours is found again
     'unalias cp mv rm ls grep cat 2>/dev/null',
+    // nobody is there to leave a pager or an editor; `sudo` keeps no variables, but what fits on the screen needs no pager
+    'export PAGER=cat GIT_MERGE_AUTOEDIT=no; stty rows 999 2>/dev/null',
     // the status that the prompt shows next must not be that of this line
     ':',
   ].join('; ')

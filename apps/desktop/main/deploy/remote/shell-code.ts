@@ -236,12 +236,16 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
       exit "$pl_end"
     ) 2>/dev/null`)
 
+/** `waits`: it looks again and again, until its turn has come. `beside`: whoever else is there. */
+export type Claim = 'first' | 'waits' | 'beside'
+
 /**
  * Leaves a mark for the folder that a run works in, and prints that and who else has one there. Its name says all: whose
  * state, which folder, which shell. A run is over when its state or its shell is gone. One that has only lost its line
- * would go on over this one: without its state it ends at its next login.
+ * would go on over this one: without its state it ends at its next login. While this one waits, that may still come back.
+ * And whoever has to wait doesn't work there yet, so nobody has to wait for that.
  */
-export const claim = (folder: string, oldMark: string) =>
+export const claim = (folder: string, oldMark: string, how: Claim) =>
   inOneLine(`
     rm -f ${oldMark}
     # a first publish will make the folder
@@ -250,6 +254,6 @@ export const claim = (folder: string, oldMark: string) =>
     [ -d "$pl_dir" ] && [ "$pl_site" ] && : >|"$pl_mark" && echo "$pl_mark" &&
       for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*; do
         case $pl_f in "$pl_dir".*) continue;; esac
-        if [ ! -d "/proc/\${pl_f##*.}" ]; then rm -rf "$pl_f" "\${pl_f%.*.*}"
-        elif [ -d "\${pl_f%.*.*}" ]; then stat -c "%U %Y" "$pl_f"; fi
+        if [ ! -d "/proc/\${pl_f##*.}" ] && ${how !== 'waits'}; then rm -rf "$pl_f" "\${pl_f%.*.*}"
+        elif [ -d "\${pl_f%.*.*}" ]; then stat -c "%U %Y" "$pl_f"; ${how === 'beside' ? ':' : 'rm -f "$pl_mark"'}; fi
       done`)

@@ -4,6 +4,7 @@ import type { CommandEnd } from './remote-shell.ts'
 import { mayOpenShell, ours } from './remote-shell-text.ts'
 import {
   awaitEnd,
+  type Claim,
   claim,
   endForeground,
   endLine,
@@ -73,6 +74,11 @@ export class ShellState {
     return (this.#hasMoved && this.#levels.at(-1)?.folder) || ''
   }
 
+  /** 1 in the login's own shell. */
+  get depth(): number {
+    return Math.max(1, this.#levels.length)
+  }
+
   /** The end of the last command isn't known. */
   get isOpen(): boolean {
     return this.#open !== undefined
@@ -124,15 +130,16 @@ export class ShellState {
   }
 
   /** Leaves a mark for the folder, and answers those of others who still are at work there. */
-  async claim(session: SshSession, folder: string): Promise<readonly OtherRun[]> {
-    this.#site = folder
-    const { output = '' } = (await ask(session, claim(folder, this.#mark))) ?? {}
+  async claim(session: SshSession, folder: string, how: Claim): Promise<readonly OtherRun[]> {
+    const { output = '' } = (await ask(session, claim(folder, this.#mark, how))) ?? {}
     const [mark = '', ...others] = output.split('\n')
     if (/^\/[\w./-]+$/.test(mark)) this.#mark = mark
-    return others.flatMap((line) => {
+    const runs = others.flatMap((line) => {
       const [, user, seconds] = /^(\S+) (\d+)$/.exec(line) ?? []
       return user ? [{ user, startedAt: Number(seconds) * 1000 }] : []
     })
+    if (runs.length === 0 || how === 'beside') this.#site = folder
+    return runs
   }
 
   /** Is this still the shell that the last command has left in front? An inner one may end by itself, idle for too long. */
@@ -196,7 +203,7 @@ export class ShellState {
       if (!old.opener && !isBusy) await ask(session, endLine(old))
       const level = await define(session, old.opener, old)
       // for everybody else the run was over with its shell
-      const [other] = this.#site && !old.opener ? await this.claim(session, this.#site) : []
+      const [other] = this.#site && !old.opener ? await this.claim(session, this.#site, 'beside') : []
       const taken = await ask(session, takeOver(old.processId, isLast))
       if (!taken) return undefined
       const { serial, isInFolder, different } = readTaken(taken.output)

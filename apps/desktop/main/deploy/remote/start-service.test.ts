@@ -119,6 +119,20 @@ test('who waits on for a start that takes long is not asked again at once', asyn
   await stage.allClosed()
 })
 
+test('a start that waits for a key gets the one that its user types', async (context) => {
+  const { stage, start, lines } = await scene(context)
+  stage.answer = () => ({ action: 'retry', input: 'x' })
+  const now = performance.now.bind(performance)
+  const starting = start(`bash -c 'read -n1 -p "Press any key" key; echo; echo got $key'`, '')
+  await waitFor(() => lines.includes('Press any key'), 'the start')
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 100_000)
+  context.onTestFinished(() => clock.mockRestore())
+  expect(await starting).toMatchObject({ ok: true })
+  expect(lines).toContain('got x')
+  expect(stage.questions()).toEqual([expect.stringContaining('命令仍在执行')])
+  await stage.allClosed()
+})
+
 test.concurrent('a stop ends the wait for a service', async (context) => {
   const { stage, start } = await scene(context)
   const starting = start('sleep 50', 'cat none')

@@ -34,8 +34,8 @@ const IN_BACKGROUND = /(?<![&>])&(?![&>])/
 const ELSEWHERE =
   '(^|[^A-Za-z0-9_-])(sudo|su|runuser|systemctl|service|docker(-compose)?|podman|kubectl|pm2|supervisorctl) '
 
-/** Whatever the shell starts inherits the mark. */
-type MarkedStart = ServiceStart & { readonly mark: string }
+/** Whatever the shell starts inherits the mark. `clock`: the server's, with its zone, as `date +%s%z` tells it. */
+type MarkedStart = ServiceStart & { readonly mark: string; readonly clock: string }
 
 /** The command that starts a service. It may never give the prompt back. */
 class Launch {
@@ -262,12 +262,14 @@ export function commandOf({ command, folder }: Pick<ServiceStart, 'command' | 'f
 /** Without a probe the start command itself is all that there is to go by. */
 async function pollReady(
   run: DeployRunContext,
-  { limitMs, onLine }: ServiceStart,
+  { limitMs, onLine, clock }: MarkedStart,
   launch: Launch,
   probe: ServiceProbe | undefined,
   old: ServiceSign,
 ): Promise<ReadyResult> {
-  const startedOn = Date.now()
+  // its logs go by that, and mostly don't name the zone
+  const [, time, zone] = /^(\d+)([+-]\d{4})$/.exec(clock) ?? []
+  const startedOn = time ? Number(time) * 1000 : Date.now()
   let toldAt = steadyNow()
   let hasBeenDown = false
   let isWatched = false
@@ -320,7 +322,7 @@ async function pollReady(
       if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
       return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }
     }
-    const readyLine = readyLogMarker(launch.log, startedOn, waitedMs)
+    const readyLine = readyLogMarker(launch.log, startedOn, waitedMs, zone)
     if (readyLine) return ready(`启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`)
   }
 }

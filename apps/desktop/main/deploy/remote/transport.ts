@@ -7,6 +7,7 @@ import type {
   DeployTarget,
   Outcome,
 } from '@kelvaron/shared'
+import type { Claim } from './shell-code.ts'
 
 /** Each line that a user may want to see, without anything that steers a terminal. */
 export type LineListener = (line: string) => void
@@ -56,8 +57,15 @@ export interface MainSession {
   sshExec(command: string, options?: CommandOptions): Promise<CommandResult>
   /** Types the command that starts a service, and waits until that is ready. */
   startService(start: ServiceStart): Promise<ReadyResult>
-  /** Other runs that are at work in the folder, from whichever computer. They are told of this one from now on. */
-  othersIn(folder: string): Promise<readonly OtherRun[]>
+  /** How many shells there are in each other: commands may have opened some, as `su` and `docker exec` do. */
+  readonly depth: number
+  /** Leaves those that were opened since. */
+  leaveTo(depth: number): Promise<void>
+  /**
+   * Other runs that are at work in the folder, from whichever computer. Unless this one has to wait for them, others are
+   * told of it from now on.
+   */
+  othersIn(folder: string, how?: Claim): Promise<readonly OtherRun[]>
   /** Ctrl-C for a command that still runs. Only for a retry that the user has chosen. */
   interrupt(): Promise<void>
   /**

@@ -1,4 +1,4 @@
-import { clockText } from '@kelvaron/shared'
+import { clockText, type DeployQuestion, type DeployQuestionAnswer } from '@kelvaron/shared'
 import { pause } from '../../kit/pause.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
@@ -31,7 +31,7 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
     const names = others.map(({ user, startedAt }) => `${user}，${clockText(startedAt)} 开始`)
     const detail = [
       `${folder} 里还有没结束的发布：${names.join('；')}`,
-      `可能是同事在发布，也可能是上次中断后还在执行的命令。等它结束再点「补充并重试」；${risk.skip}`,
+      `可能是同事或你的另一个配置在发布：它一结束这里就自动继续。也可能是上次中断后还在执行的命令：等它结束再点「补充并重试」。${risk.skip}`,
     ]
     const question = {
       text: '另一次发布还没有结束',
@@ -39,8 +39,27 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
       canSkip: true,
       reply: 'choice',
     } as const
-    const answer = await run.askUser(question)
+    const answer = await askMeanwhile(tools, session, folder, question)
     if (answer.action === 'abort') throw new RunEnd('用户中止：另一次发布还没有结束。没有做任何改动')
-    if (answer.action === 'skip') return report.warn(key, risk.warning)
+    if (answer.action === 'skip') {
+      await session.othersIn(folder, 'beside')
+      return report.warn(key, risk.warning)
+    }
+  }
+}
+
+/** The question goes away when they have ended. */
+async function askMeanwhile(
+  { run }: RunTools,
+  session: MainSession,
+  folder: string,
+  question: Omit<DeployQuestion, 'qid'>,
+): Promise<DeployQuestionAnswer> {
+  const ended = new AbortController()
+  const asked = run.askUser(question, ended.signal)
+  for (;;) {
+    const answer = await Promise.race([asked, pause(run, PAUSE_MS)])
+    if (answer) return answer
+    if ((await session.othersIn(folder, 'waits')).length === 0) ended.abort()
   }
 }

@@ -1,4 +1,4 @@
-import { type DeployBackup, type DeployStep, type DeployTarget, messageOf, type ProjectProfile } from '@kelvaron/shared'
+import { type DeployBackup, type DeployStep, homeOf, isInside, messageOf, type ProjectProfile } from '@kelvaron/shared'
 import { detectProjectProfile, profileSummary } from '../project/project.ts'
 import { healthCommandOf } from '../remote/readiness.ts'
 import { endOfCommand } from '../remote/text.ts'
@@ -73,7 +73,10 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
         if (isUpload(step)) await runUploadStep(tools, session, step, loop, profile)
         else await loop.runStep(step)
       }
-      if (cleanup) await cleanUpVersions(tools, session, loop.backups.restores)
+      if (cleanup) {
+        await loop.returnToBackups()
+        await cleanUpVersions(tools, session, loop.backups.restores)
+      }
     } finally {
       await leaveServer(tools, session)
     }
@@ -136,19 +139,27 @@ async function runUploadStep(
     return
   }
   loop.artifact ??= await collectArtifact(tools, profile, undefined)
+  const destination = step.uploadPath?.trim() || target.uploadPath
   const isSent = await uploadArtifact(tools, {
     session,
     key: step.id,
     artifact: loop.artifact,
-    destination: step.uploadPath?.trim() || target.uploadPath,
-    copy: copyMade(target, loop.backups),
+    destination,
+    copy: copyMade(tools, destination, loop.backups),
     backups: loop.backups,
   })
   if (!isSent) throw new RunEnd(`用户中止：步骤「${step.name}」上传失败`)
   report.ok(step.id)
 }
 
-function copyMade({ steps }: DeployTarget, { restores, mayOverwrite }: RunBackups): Upload['copy'] {
+function copyMade(
+  { target: { steps }, server }: RunTools,
+  destination = '',
+  { restores, mayOverwrite, depth }: RunBackups,
+): Upload['copy'] {
+  const isMeant = ({ kind, params }: DeployStep) =>
+    kind === 'backup' && isInside(destination, params?.srcDir, homeOf(server))
+  if (restores.length > 0 && depth > 1 && steps.some(isMeant)) return 'made inside'
   if (restores.length > 0 || mayOverwrite) return 'made'
   return steps.some(isBackup) ? 'found nothing' : 'none'
 }

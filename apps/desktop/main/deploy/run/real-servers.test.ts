@@ -1,4 +1,14 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { DeployProgressEvent } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
@@ -99,9 +109,10 @@ test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
   '%s: the card after a service in the foreground runs where that was started',
   async (kind, context) => {
     const { stage, home, read, restart } = await scene(kind, context)
-    const serve = '#!/bin/sh\ndate -u "+%FT%TZ Listening on 80"\nexec sleep 60\n'
+    const serve = '#!/bin/sh\ndate "+%F %T Listening on 80"\nexec sleep 600\n'
     writeFileSync(join(home, 'service/start-web.sh'), serve, { mode: 0o755 })
-    const cmdsText = 'export MODE=production\n. venv/bin/activate\n./start-web.sh'
+    // its log doesn't say that the server is eight hours behind
+    const cmdsText = 'export MODE=production TZ=there+8\n. venv/bin/activate\n./start-web.sh'
     const steps = [
       card('restart', { dir: '~/service', cmdsText }),
       { ...card('custom', {}), commands: ['echo "$MODE $(worker)" > seen'], params: undefined },
@@ -111,6 +122,42 @@ test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
     expect(stage.questions()).toEqual([])
   },
 )
+
+const commands = (...lines: string[]) => ({ ...card('custom', {}), commands: lines, params: undefined })
+/** Leads into a home of its own, as `sudo -iu app` and `docker exec` do. */
+const INSIDE = 'env HOME=$HOME/service '
+
+test.concurrent.for([
+  ['zsh', 'zsh -f'],
+  ['ash', 'sh'],
+] as const)(
+  '%s: behind commands of another user the copies of the site are still found, unless more of his follow',
+  async ([kind, shell], context) => {
+    const { stage, target, read, publish } = await scene(kind, context, 'copy')
+    const [backup, upload, , cleanUp] = target.steps
+    const steps = [backup!, upload!, commands(INSIDE + shell, 'sleep 60 &'), cleanUp!]
+    const { backup: first } = await publish({ ...target, steps: steps.slice(0, 2) })
+    const { removed } = await publish({ ...target, steps }, { copies: first!.restores })
+    expect(removed).toEqual([expect.stringMatching(/^site-20/)])
+    expect(first!.restores[0]).toContain(removed![0])
+    expect(stage.questions()).toEqual([])
+    stage.answer = () => ({ action: 'skip' })
+    expect(await publish({ ...target, steps: [...steps, commands('echo $HOME >~/seen')] })).toMatchObject({ ok: true })
+    expect(read('service/seen')).toMatch(/service\n$/)
+  },
+)
+
+test.concurrent('a copy that another user has made of his own site is none of what the upload replaces', async (context) => {
+  const { stage, home, target, publish } = await scene('bash', context, 'copy')
+  write(home, { 'service/site/index.html': 'of the service\n' })
+  const before = snapshot(home)
+  const published = await publish({ ...target, steps: [commands(`${INSIDE}sh`, 'echo stopped'), ...target.steps] })
+  expect(stage.questions()).toEqual(['要覆盖的文件没有备份'])
+  expect(lostSince(before, home)).toEqual([])
+  // the way back of what it has saved doesn't depend on who goes it
+  const restores = [expect.stringMatching(`cp -af ${home}/service/backups/site-.* ${home}/service/site/$`)]
+  expect(published).toMatchObject({ ok: false, backup: { restores } })
+})
 
 test.concurrent.for(['move', 'copy'] as const)(
   'uploads of a web server that the new version spares are no trouble, neither there nor back: %s',
@@ -167,14 +214,31 @@ test.concurrent.for(['abort', 'skip'] as const)(
 test('a way back that can not write over what another user has changed brings back all others', async (context) => {
   context.skip(!canMakeUsers, 'needs users of its own')
   const { stage, home, target, read, publish, goBack } = await scene('bash', context, 'copy')
+  const photo = join(home, 'site/uploads/customer.jpg')
+  // as packages do it with their files
+  const withSameTime = () => utimesSync(photo, 1_000_000, 1_000_000)
+  withSameTime()
   server.giveAway(join(home, 'site/uploads'))
   stage.answer = () => ({ action: 'skip' })
   const before = snapshot(home)
   const published = await publish(target)
-  writeFileSync(join(home, 'site/uploads/customer.jpg'), 'a better photo')
+  writeFileSync(photo, 'a better photo')
+  withSameTime()
   const back = await goBack(target, published)
   expect(back).toMatchObject({ ok: true, warnings: ['有文件没有还原'] })
   expect(read('site/index.html')).toBe('site, live\n')
+  expect(lostSince(before, home)).toEqual([])
+})
+
+test.concurrent('a copy that only another user may see is not taken for a lost one', async (context) => {
+  context.skip(!canMakeUsers, 'needs users of its own')
+  const { home, target, publish, goBack } = await scene('bash', context, 'copy')
+  const published = await publish(target)
+  server.giveAway(join(home, 'backups'))
+  chmodSync(join(home, 'backups'), 0o700)
+  const before = snapshot(home)
+  const back = await goBack(target, published)
+  expect(back).toEqual({ ok: false, error: expect.stringContaining('看不到这一版的备份') })
   expect(lostSince(before, home)).toEqual([])
 })
 

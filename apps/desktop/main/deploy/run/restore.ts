@@ -282,13 +282,16 @@ export function sparingRestore(restore: string): { readonly test: string; readon
 
 // What has come of it
 
-/** For each saved file: is another one in its place, or none? A copy has kept the time of its original. */
+/**
+ * For each saved file: is another one in its place, or none? A copy has kept the time of its original, but so may another
+ * version that somebody else has unpacked.
+ */
 const DIFFER = `
   b=$1 s=$2
   shift 2
   for f; do
     t=$s\${f#"$b"}
-    [ -e "$t" ] && ! [ "$f" -nt "$t" ] && ! [ "$t" -nt "$f" ] || cmp -s "$f" "$t" || echo "$f"
+    [ -w "$t" ] && ! [ "$f" -nt "$t" ] && ! [ "$t" -nt "$f" ] || cmp -s "$f" "$t" || echo "$f"
   done`
 
 /** Prints what a restore has not brought back, after it has met files of somebody else. */

@@ -67,16 +67,20 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
 
 /** Nothing may change before it is sure that all copies are there. */
 async function findCopies(tools: RunTools, session: MainSession, restores: readonly string[]): Promise<void> {
-  const { report } = tools
+  const { report, server } = tools
   report.running('restore')
   for (const restore of restores) {
     const copy = copyIn(restore)
     if (!copy) continue
+    const look = `export LC_ALL=C; why=$( (${copy.folder}ls -d ${copy.path}) 2>&1 >/dev/null)`
     const { ok, output } = await runAgainIfLost(
       session,
-      `${copy.folder}ls -d ${copy.path} >/dev/null 2>&1 || echo gone`,
+      `${look} || case $why in *"Permission denied"*) echo hidden;; *) echo gone;; esac`,
     )
     endIfStopped(tools)
+    if (ok && /^hidden$/m.test(output)) {
+      throw new RunEnd(`账号 ${server.user} 看不到这一版的备份（${copy.path}），它属于别的用户。没有做任何改动`)
+    }
     // `sudo` may have asked for a password before
     if (!ok || !/^gone$/m.test(output)) continue
     const end = new RunEnd('这一版的备份已不在服务器上（可能被「删除历史」清理了）。没有做任何改动')

@@ -39,6 +39,8 @@ const onlyPrepares = (command: string) => commandsIn(command).every(({ program }
 export class RunBackups {
   /** Something was copied, if only into an archive, or the user goes on without that. */
   mayOverwrite = false
+  /** Of the shells in each other, the one that has made the copies. Behind `su` or `docker exec`, only that knows them. */
+  depth = 1
   /** By the commands that have saved something. */
   readonly #made = new Map<string, { readonly restore: string; readonly files: number }>()
   /** They bring back what a running service needs of the files that were moved away. */
@@ -98,7 +100,8 @@ export class RunBackups {
   async execute(step: DeployStep, command: string, mayRepair: boolean, mayHaveRun: boolean): Promise<Attempt> {
     const { run, report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
-    const { folder } = this.#session
+    const { folder, depth } = this.#session
+    this.depth = depth
     const finish = () => this.#finish(step, command, folder)
     const around = (await this.#looksInside(step, command)) ? saveAroundItself(command) : undefined
     if (around) say('（备份目录就在要备份的目录里：它留在原处，只备份其余内容）')
@@ -198,7 +201,9 @@ export class RunBackups {
   }
 
   /** With the names that the server fills in, or the way back would not find them. */
-  async #spellOut(command: string): Promise<string> {
+  async #spellOut(typed: string): Promise<string> {
+    // another user's home is not that of the login, which uploads and goes back
+    const command = this.#session.depth > 1 ? typed.replace(/(?<!\S)~(?=\/|\s|$)/g, '$HOME') : typed
     const names = filledIn(command)
     if (names.length === 0) return command
     const tell = `printf '%s\\n' ${names.map((name) => `"${name}"`).join(' ')}`

@@ -99,6 +99,8 @@ function shell(): MainSession {
       if (next) folder = join(folder, next)
       return { ok: true, how: 'ready', output: '' }
     },
+    depth: 1,
+    leaveTo: async () => undefined,
     othersIn: async () => [],
     interrupt: async () => void typed.push('^C'),
     close: async () => {

@@ -40,7 +40,12 @@ export class StepLoop {
     endIfStopped(this.#tools)
     report.running(step.id)
     await this.backups.bringBackLiving(step)
-    if (step.kind === 'gc') await prepareCleanup(this.#tools, this.#session, this.backups.restores)
+    if (step.kind === 'gc') {
+      const { steps } = this.#tools.target
+      // what follows may be meant for the user or the container that the run is in
+      if (steps.slice(steps.indexOf(step)).every(({ kind }) => kind === 'gc')) await this.returnToBackups()
+      await prepareCleanup(this.#tools, this.#session, this.backups.restores)
+    }
     const prepared = await this.#prepare(step)
     for (const [place, command] of prepared.commands.entries()) {
       endIfStopped(this.#tools)
@@ -60,6 +65,11 @@ export class StepLoop {
       }
     }
     report.ok(step.id)
+  }
+
+  /** Another user, or a container, in which a service was started, has a home of its own, and none of the copies. */
+  async returnToBackups(): Promise<void> {
+    await this.#session.leaveTo(this.backups.depth)
   }
 
   async #prepare(step: DeployStep): Promise<StepCommands> {
@@ -109,7 +119,8 @@ export class StepLoop {
       if (attempt.state === 'passed') {
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
         else if (command !== own) {
-          run.emit({ type: 'experience', stepId: step.id, index: place, newCmd: command })
+          const oldCmd = commands[place] ?? ''
+          run.emit({ type: 'experience', stepId: step.id, index: place, oldCmd, newCmd: command })
         }
         return true
       }

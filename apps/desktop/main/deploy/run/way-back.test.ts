@@ -453,10 +453,11 @@ test.concurrent('copies from while the clock was ahead are no newer than that of
   expect(readFileSync(onServer('shop/index.html'), 'utf8')).toBe('shop, live\n')
 })
 
-test.concurrent('whoever publishes to a folder or restarts its service is told of another who publishes there', async (context) => {
+test.concurrent('whoever publishes to a folder or restarts its service is told of another who publishes there, and goes on behind him', async (context) => {
   const { onServer, project, publish, account, lost } = await scene(context)
   const other = DeployStage.at(account)
   context.onTestFinished(() => other.close())
+  other.answer = () => undefined
   write(project, { 'index.html': 'new' })
   const { steps, ...fields } = siteWithBackup(project, 'site')
   const slowly = card('update', { dir: '~/site', cmdsText: 'touch begun; while [ ! -e ~/go-on ]; do sleep 0.2; done' })
@@ -467,11 +468,12 @@ test.concurrent('whoever publishes to a folder or restarts its service is told o
   const restarts = runsOn(other).restart({ ...place, steps: [card('restart', { cmdsText: 'touch restarted' })] })
   const others = Promise.all([runsOn(other).publish({ ...place, steps }), restarts])
   await vi.waitFor(() => expect(other.questions()).toEqual(['另一次发布还没有结束', '另一次发布还没有结束']))
+  expect([existsSync(onServer('site/begun')), existsSync(onServer('restarted'))]).toEqual([true, false])
   writeFileSync(onServer('go-on'), '')
-  expect(await others).toMatchObject([{ ok: false }, { ok: false }])
+  // nor does one of them wait for the other for ever
+  expect(await others).toMatchObject([{ ok: true }, { ok: true }])
   expect(await first).toMatchObject({ ok: true })
-  expect([existsSync(onServer('site/begun')), lost()]).toEqual([true, []])
-  expect(await runsOn(other).publish({ ...fields, remoteDir: '~/site', steps })).toMatchObject({ ok: true })
+  expect(lost()).toEqual([])
 })
 
 test.concurrent('of a file that its owner has locked, the question says so and how to go on', async (context) => {

@@ -25,7 +25,7 @@ interface QuestionCardProps {
 /** Comes into view with the focus in its field, unless the user is typing somewhere else. */
 export function QuestionCard({ question, from, kind, onVisit, active, onText, onAnswer }: QuestionCardProps) {
   const { text, detail, canSkip, reply, draft, answer } = question
-  const takesText = reply !== 'wait' && reply !== 'choice'
+  const takesText = reply !== 'choice'
   const card = useRef<HTMLElement>(null)
   const field = useRef<HTMLInputElement>(null)
   const isHere = !onVisit
@@ -89,7 +89,7 @@ export function QuestionCard({ question, from, kind, onVisit, active, onText, on
       {draft ? <p className="hint">改好后按 Enter 重试{kind === 'rollback' ? '' : '；成功后自动更新配置'}</p> : null}
       <div className="line question__foot">
         <Button look="primary" disabled={isUnread} onClick={answers('retry')}>
-          {reply === 'wait' ? '继续等待' : reply && takesText ? '发送回答' : '补充并重试'}
+          {reply === 'wait' && !answer ? '继续等待' : reply && takesText ? '发送回答' : '补充并重试'}
         </Button>
         {canSkip ? (
           <Button disabled={isUnread} onClick={answers('skip')}>

@@ -331,11 +331,11 @@ test('writes a corrected command down with what it replaced, and into the form t
   center.saveTarget({ ...target(), steps: [...target().steps, start] })
   bridge.deployExecute = async () => {
     tell(
-      { type: 'experience', stepId: 'st_backup', index: 0, newCmd: 'cp -a /app /b' },
-      { type: 'experience', stepId: 'st_backup', index: 9, newCmd: 'nowhere' },
+      { type: 'experience', stepId: 'st_backup', index: 0, oldCmd: 'mv /app/* /b/', newCmd: 'cp -a /app /b' },
+      { type: 'experience', stepId: 'st_backup', index: 9, oldCmd: 'gone', newCmd: 'nowhere' },
       { type: 'experience', stepId: 'build', index: -1, newCmd: 'make' },
       { type: 'experience', stepId: 'collect', index: -1, newCmd: 'server.js' },
-      { type: 'experience', stepId: 'st_start', index: 1, newCmd: 'sh run.sh' },
+      { type: 'experience', stepId: 'st_start', index: 1, oldCmd: 'sh start.sh', newCmd: 'sh run.sh' },
     )
     return { ok: true }
   }
@@ -346,6 +346,18 @@ test('writes a corrected command down with what it replaced, and into the form t
     artifactPath: 'server.js',
     steps: [{ commands: ['cp -a /app /b'], notes: ['执行中修正（原：mv /app/* /b/）'] }, {}, { params }],
   })
+})
+
+test('corrects the command that has failed, also when its user has put another one before it meanwhile', async () => {
+  const card = (...lines: string[]) => ({ ...stepOf('st_update', 'update', lines), params: undefined })
+  center.saveTarget({ ...target(), steps: [card('sh migrat.sh')] })
+  bridge.deployExecute = async () => {
+    center.saveTarget({ ...target(), steps: [card('unzip dist.zip', 'sh migrat.sh')] })
+    tell({ type: 'experience', stepId: 'st_update', index: 0, oldCmd: 'sh migrat.sh', newCmd: 'sh migrate.sh' })
+    return { ok: true }
+  }
+  await runs.publish(target())
+  expect(target().steps[0]?.commands).toEqual(['unzip dist.zip', 'sh migrate.sh'])
 })
 
 test('keeps the last 200 lines of a step', () => {

@@ -239,16 +239,16 @@ export class DeployRuns {
 
 function withExperience(
   target: DeployTarget,
-  { stepId, index, newCmd }: { readonly stepId: string; readonly index: number; readonly newCmd: string },
+  { stepId, index, oldCmd = '', newCmd }: Extract<DeployProgressEvent, { type: 'experience' }>,
 ): DeployTarget {
   const updatedAt = Date.now()
   if (stepId === 'build') return { ...target, localBuildCmd: newCmd, updatedAt }
   if (stepId === 'collect') return { ...target, artifactPath: newCmd, updatedAt }
   const steps = target.steps.map((step) => {
-    const replaced = step.commands[index]
-    if (step.id !== stepId || replaced === undefined) return step
-    const notes = step.commands.map((_, at) => step.notes[at] ?? '').with(index, `执行中修正（原：${replaced}）`)
-    const corrected = { ...step, commands: step.commands.with(index, newCmd), notes }
+    const place = step.commands[index] === oldCmd ? index : step.commands.indexOf(oldCmd)
+    if (step.id !== stepId || place < 0) return step
+    const notes = step.commands.map((_, at) => step.notes[at] ?? '').with(place, `执行中修正（原：${oldCmd}）`)
+    const corrected = { ...step, commands: step.commands.with(place, newCmd), notes }
     // the editor makes the commands anew from the form
     const isTyped = step.params && (step.kind === 'update' || step.kind === 'restart')
     return isTyped ? { ...corrected, params: { ...step.params, ...parseWorkDirStep(corrected) } } : corrected
