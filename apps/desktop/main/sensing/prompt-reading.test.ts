@@ -129,6 +129,13 @@ test('only a menu at the end of the screen surely waits for a key', () => {
   expect(isAtEnd('\n\nand the text goes on')).toBe(false)
   expect(isAtEnd('\n:')).toBe(false)
   expect(isAtEnd('root@1f3a:/work# ')).toBe(false)
+  const kimi =
+    ' ▶ Write this file?\n\n   ▶ 1. Approve once\n     2. Approve for this session\n     3. Reject\n\n   ↑/↓ select · ↵ confirm\n'
+  for (const folder of ['~/app', '/srv/app', 'D:\\code\\app']) {
+    expect(find(`${kimi} ${rule}\n k3  ${folder}  master [±]\n${' '.repeat(40)}context: 1% (30/128k)`)?.isAtEnd).toBe(
+      true,
+    )
+  }
 })
 
 test('a cursor that was moved is seen', () => {

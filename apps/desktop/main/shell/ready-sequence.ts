@@ -181,7 +181,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.onChosen('feishu.report.enabled', reports.recordingChosen)
   settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
   screens.setAgentInFront(
-    (sessionId) => terminals.shellStreamAgentInFront(sessionId),
+    (sessionId) => terminals.shellStreamAgentOnScreen(sessionId),
     (sessionId) => terminals.shellStreamActivityInFront(sessionId),
   )
   screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'the terminal’s answer'))

@@ -1,3 +1,4 @@
+import { cliKeyFromCommand } from '@kelvaron/shared'
 import { agentOfCommand, INTERPRETER, namesOf } from '../agents/agent-commands.ts'
 import { groupAtWork, isShell, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
 import type { AgentInFront, ProgramActivity } from './terminals.ts'
@@ -15,6 +16,12 @@ export function agentInFront(firstPid: number, startCommand = ''): AgentInFront 
     // the terminal has just ended
     return 'unknown'
   }
+}
+
+/** By whose rules a terminal's screen is read. On Windows nothing tells more than what the terminal was opened for. */
+export function agentOnScreen(firstPid: number, startCommand = ''): AgentInFront {
+  if (process.platform === 'win32') return cliKeyFromCommand(startCommand) ?? 'unknown'
+  return agentInFront(firstPid, startCommand)
 }
 
 /**

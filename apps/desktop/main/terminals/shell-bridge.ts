@@ -24,7 +24,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
-import { activityInFront, agentInFront, hasSleepingAgent } from './agent-in-front.ts'
+import { activityInFront, agentInFront, agentOnScreen, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell, lineForKeys, worksBehind } from './foreground-program.ts'
@@ -517,6 +517,11 @@ export class ShellBridge implements Terminals {
   shellStreamAgentInFront(sessionId: string): AgentInFront {
     const session = this.#sessions.get(sessionId)
     return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
+  }
+
+  shellStreamAgentOnScreen(sessionId: string): AgentInFront {
+    const session = this.#sessions.get(sessionId)
+    return session ? agentOnScreen(session.pty.pid, session.meta?.cmd) : 'no'
   }
 
   async shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined> {

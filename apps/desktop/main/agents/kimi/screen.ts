@@ -30,7 +30,7 @@ export const screen: ScreenRules = {
   choice: /↑↓s/,
   panels: [/^ .*· (?:Enter select|Esc cancel)\b/m, /\besc \/ enter \/ q to cancel\b/i],
   // its status line stays there as well
-  keys: /↑\/↓ select · |^ \S+ {2}[~…/]/,
+  keys: /↑\/↓ select · |^ \S+ {2}(?:[~…/]|[A-Za-z]:)/,
   prompts: [
     {
       cli: 'kimi',
