@@ -113,7 +113,9 @@ describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
     expect(home.read(withKey)).toContain('sk-deep')
     if (process.platform !== 'win32') expect(statSync(home.path(withKey)).mode & 0o777).toBe(0o600)
     expect((await restore(cli)).ok).toBe(true)
-    expect(home.read(withKey)).not.toMatch(/sk-deep|deep\.test/)
+    // without a line of its user's, Gemini's would keep it from reading his `~/.env`
+    if (cli === 'gemini') expect(existsSync(home.path(withKey))).toBe(false)
+    else expect(home.read(withKey)).not.toMatch(/sk-deep|deep\.test/)
   })
 
   test('what somebody else has changed since is theirs', async () => {

@@ -1,5 +1,14 @@
+import { lstatSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { envGetValue, envKeys, envRemoveKeys, envSetKey, joinLines, splitLines } from '../../kit/cli-config-io.ts'
+import {
+  envGetValue,
+  envKeys,
+  envRemoveKeys,
+  envSetKey,
+  joinLines,
+  readTextIfExists,
+  splitLines,
+} from '../../kit/cli-config-io.ts'
 import type { DecryptedProvider, OpenSettings, SettingsFiles, SwitchTools, Texts } from '../config/agent-settings.ts'
 import { JsonSettings } from '../config/json-settings.ts'
 import { type ProviderSwitchResult, switchBack, switchStatus, switchTo } from '../config/switch.ts'
@@ -103,7 +112,11 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
 }
 
 export function restoreGemini(tools: SwitchTools): ProviderSwitchResult {
-  return switchBack(tools, files)
+  const result = switchBack(tools, files)
+  const { geminiEnv } = filesOf(tools)
+  // the agent would read it in place of the user's `~/.env`, empty as it is
+  if (result.ok && readTextIfExists(geminiEnv) === '' && lstatSync(geminiEnv).isFile()) rmSync(geminiEnv)
+  return result
 }
 
 export function geminiStatus(tools: SwitchTools) {
