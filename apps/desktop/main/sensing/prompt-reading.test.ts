@@ -114,6 +114,10 @@ test.each([
     'a choice that reads like a permission',
     '│ Apply this change?\n│ ● 1. Allow once\n│   2. Allow all\n│   3. Enter a custom value\n│ Enter to select · ↑/↓ to navigate',
   ],
+  [
+    'an answer of one’s own to such a choice',
+    '│ Apply this change?\n│   1. Allow once\n│   2. Allow all\n│ ● 3. no, first\n│ Enter to submit · Esc to cancel',
+  ],
   ['a menu without its yes', ' ❯ No\n ↑ 15 more lines\n tab to amend · esc to cancel'],
   ['a phrase without a menu', '需要确认权限'],
   ['a phrase with its menu far away', `This requires approval.\n${'and so on\n'.repeat(40)}1. Yes`],

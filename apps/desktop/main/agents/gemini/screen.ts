@@ -16,7 +16,7 @@ export const screen: ScreenRules = {
     /│\s*●\s*1\. (?:Allow once|Trust folder|Sign in)/,
     /│\s*●\s*\d\. (?:Keep|Disable) loop detection/,
   ],
-  choice: /Entertoselect/,
+  choice: /Enterto(?:select|submit)/,
   panels: [/\(press esc to close\)|use enter to select|\(press enter to submit,/i, /│\s*●\s*\d+[.)]\s/],
   sidePanel: /^ Press q to exit/,
   prompts: [
