@@ -88,10 +88,13 @@ export function cliKeyFromCommand(command: string): CliKind | undefined {
   return CLI_KINDS.find((kind) => kind === agent)
 }
 
+/** Names settings of the user's own. The agent takes no others beside them. */
+const OWN_SETTINGS = /\s--settings[\s=]/
+
 /** A terminal with this agent can have a model provider of its own. */
 export function hasOwnProvider(command: string): boolean {
   const cli = cliKeyFromCommand(command)
-  return cli !== undefined && factsOf(cli).providers.perTerminal === true
+  return cli !== undefined && factsOf(cli).providers.perTerminal === true && !OWN_SETTINGS.test(command)
 }
 
 /** Also where the agent is started through another program. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { cliKeyFromCommand, factsOf, withSwitch } from '@kelvaron/shared'
+import { cliKeyFromCommand, factsOf } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import { atomicWrite, OWNER_ONLY, onceFree } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
@@ -11,18 +11,23 @@ import type { CliProviderSwitch } from './cli-provider-switch.ts'
 
 const log = logOf('CliProviders')
 
-export type OwnProviderCommand =
-  { readonly ok: true; readonly command: string } | { readonly ok: false; readonly error: string }
+/** Settings of a single agent: its command names `file` behind `option`. */
+export interface SessionSettings {
+  readonly option: string
+  readonly file: string
+}
 
-/** The command with which a single agent uses a provider of its own. Writes the settings file that it names. */
+export type OwnProvider =
+  { readonly ok: true; readonly settings: SessionSettings } | { readonly ok: false; readonly error: string }
+
+/** Writes the settings with which a single agent uses a provider of its own. */
 export function withOwnProvider(
   store: CliProviderStore,
   command: string,
   providerId: string,
   folder: string,
-  platform = process.platform,
-): OwnProviderCommand {
-  const refuse = (error: string): OwnProviderCommand => ({ ok: false, error })
+): OwnProvider {
+  const refuse = (error: string): OwnProvider => ({ ok: false, error })
   const wanted = cliKeyFromCommand(command)
   const ownSettings = wanted && AGENT_OF[wanted].providers.ownSettings
   if (!ownSettings) return refuse('这个 CLI 不能按终端选择供应商')
@@ -37,42 +42,27 @@ export function withOwnProvider(
     return refuse(`「${name}」没有填写模型名。${reason}`)
   }
   const file = join(folder, settingsFileName(providerId))
-  return withSettings(command, ownSettings.option, file, () => ownSettings.content(entry), platform)
+  return write({ option: ownSettings.option, file }, () => ownSettings.content(entry))
 }
 
 /** The same for a terminal that follows the agent's own settings: it keeps the provider that we have switched on. */
-export function withProviderOfNow(
-  providerSwitch: CliProviderSwitch,
-  command: string,
-  folder: string,
-): OwnProviderCommand {
+export function withProviderOfNow(providerSwitch: CliProviderSwitch, command: string, folder: string): OwnProvider {
   const cli = cliKeyFromCommand(command)
   const ownSettings = cli && AGENT_OF[cli].providers.ownSettings
   if (!ownSettings || providerSwitch.detectStatus(cli) !== 'active') return { ok: false, error: '当前没有激活的供应商' }
   const content = ownSettings.contentOfNow(providerSwitch.places)
   // a file for each content: what runs with another one must not change
   const version = createHash('sha256').update(content).digest('hex').slice(0, 12)
-  return withSettings(command, ownSettings.option, join(folder, `now-${version}.json`), () => content)
+  return write({ option: ownSettings.option, file: join(folder, `now-${version}.json`) }, () => content)
 }
 
-function withSettings(
-  command: string,
-  option: string,
-  file: string,
-  content: () => string,
-  platform = process.platform,
-): OwnProviderCommand {
+function write(settings: SessionSettings, content: () => string): OwnProvider {
   try {
-    atomicWrite(file, content(), OWNER_ONLY)
-    return { ok: true, command: withSwitch(command, `${option} ${quoted(file, platform)}`) }
+    atomicWrite(settings.file, content(), OWNER_ONLY)
+    return { ok: true, settings }
   } catch (error) {
     return { ok: false, error: `写入终端模型配置失败：${faultText(error)}` }
   }
-}
-
-/** One word for the terminal's shell. */
-function quoted(text: string, platform: NodeJS.Platform): string {
-  return `"${platform === 'win32' ? text.replace(/[`$"]/g, '`$&') : text.replace(/[\\`$"]/g, '\\$&')}"`
 }
 
 /**

@@ -7,7 +7,7 @@ import type { SearchPathHolder } from '../kit/search-path.ts'
 import { agentProgramHandlers } from './agent-program-handlers.ts'
 import { CcSwitchImport } from './cc-switch-import.ts'
 import { AgentPrograms } from './cli-install.ts'
-import { type OwnProviderCommand, removeSettings, withOwnProvider, withProviderOfNow } from './cli-provider-session.ts'
+import { type OwnProvider, removeSettings, withOwnProvider, withProviderOfNow } from './cli-provider-session.ts'
 import { CliProviderStore } from './cli-provider-store.ts'
 import { CliProviderSwitch } from './cli-provider-switch.ts'
 import { LocalConfigs } from './local-config-adopt.ts'
@@ -21,7 +21,7 @@ import { VendorRequests } from './vendor-requests.ts'
 
 export interface Providers extends ProviderServices {
   // what a terminal needs to give its agent a provider of its own
-  withOwnProvider(command: string, providerId: string | null, folder: string): OwnProviderCommand
+  withOwnProvider(command: string, providerId: string | null, folder: string): OwnProvider
   resolveLiveProviderId(cli: CliKind): string | null
   mayGetAddress(cli: CliKind): boolean
 

@@ -1,11 +1,9 @@
-import { execFileSync } from 'node:child_process'
-import { chmodSync, readdirSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { rawSectionValue } from '../agents/config/found.ts'
 import type { HostWindow } from '../host/host.ts'
-import { settingsFileName, withOwnProvider } from './cli-provider-session.ts'
+import { settingsFileName } from './cli-provider-session.ts'
 import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 import { VendorRequests } from './vendor-requests.ts'
@@ -202,33 +200,22 @@ describe('one terminal with a provider of its own', () => {
     ["'/opt/my tools/claude'", true],
     ['claudex', false],
     ['npx claude', false],
+    ['claude -c --settings mine.json', false],
     ['', false],
   ])('%s', (command, expected) => expect(hasOwnProvider(command)).toBe(expected))
 
-  test.each([
-    ['claude -p "hi"', / --settings ".*`\$b.*" -p "hi"$/],
-    [' & "C:\\claude.ps1"', /^ & "C:\\claude\.ps1" --settings ".*"$/],
-  ])('the switch stands right behind the program: %s', (command, expected) => {
-    const id = addProvider(providers, 'claude', { model: 'm' })
-    const own = withOwnProvider(providers.store, command, id, home.path('a$b'), 'win32')
-    expect(own.ok && own.command).toMatch(expected)
-  })
-
-  test.skipIf(process.platform === 'win32')('whatever the folder’s name, the agent gets its file', () => {
+  test('the agent gets its settings in a file that nobody else can read', () => {
     const id = addProvider(providers, 'claude', { model: 'flash[2m]' })
-    const folder = home.path('a "b" $HOME `id` \\ c')
-    home.write('claude', '#!/bin/sh\ncat "$2"\n')
-    chmodSync(home.path('claude'), 0o755)
-    const own = providers.withOwnProvider(`${home.path('claude')} -c`, id, folder)
+    const own = providers.withOwnProvider('claude -c', id, home.path('s'))
     if (!own.ok) throw new Error(own.error)
-    const seen = JSON.parse(execFileSync('bash', ['-c', own.command], { encoding: 'utf8' }))
+    const seen = JSON.parse(readFileSync(own.settings.file, 'utf8'))
     expect(seen.env).toMatchObject({
       ANTHROPIC_AUTH_TOKEN: 'sk-deep',
       ANTHROPIC_API_KEY: '',
       ANTHROPIC_MODEL: 'flash[2m]',
       CLAUDE_CODE_AUTO_COMPACT_WINDOW: '700000',
     })
-    expect(statSync(join(folder, settingsFileName(id))).mode & 0o777).toBe(0o600)
+    expect(statSync(own.settings.file).mode & 0o777).toBe(0o600)
   })
 
   test('keys in plain text go with their entry, and with the application', async () => {

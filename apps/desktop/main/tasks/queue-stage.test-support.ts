@@ -25,6 +25,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<Age
   isStill?: boolean
   /** The user types at this moment. */
   types?: boolean
+  /** He presses Enter. */
+  enters?: boolean
   /** Letters that he hasn't sent. */
   typedText?: string
   output?: string
@@ -33,6 +35,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<Age
 export function queueStage(storePath = '', eventFolder = '') {
   const open = new Map<string, StageTerminal>()
   const typedAt = new Map<string, number>()
+  const enteredAt = new Map<string, number>()
   const written: string[] = []
   const pasted = new Map<string, string>()
   const armed = new Map<string, string>()
@@ -66,6 +69,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamGetKind: (sessionId) => open.get(sessionId) && (open.get(sessionId)?.kind ?? 'cli'),
     shellStreamGetPermMode: (sessionId) => open.get(sessionId)?.permMode ?? 'confirm',
     shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
+    shellStreamLastUserEnterAt: (sessionId) => enteredAt.get(sessionId) ?? 0,
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
     shellStreamForegroundProcess: (sessionId) => open.get(sessionId)?.process ?? '101',
@@ -159,7 +163,8 @@ export function queueStage(storePath = '', eventFolder = '') {
     /** Opens a terminal, or changes what its screen says. */
     terminal(sessionId: string, change: StageTerminal = {}): void {
       const before = open.get(sessionId)?.state
-      if (change.types) typedAt.set(sessionId, steadyNow())
+      if (change.types || change.enters) typedAt.set(sessionId, steadyNow())
+      if (change.enters) enteredAt.set(sessionId, steadyNow())
       open.set(sessionId, { state: 'idle', ...open.get(sessionId), ...change })
       if (before && change.state && change.state !== before) onAgentState(sessionId, change.state)
     },

@@ -608,6 +608,22 @@ describe('Enter', () => {
     expect(list()).toEqual(['a:aborted', 'b:queued'])
   })
 
+  test.each([
+    ['again where Ctrl+C has taken that out with its user’s letters', {}, 2, [ENTER]],
+    ['once only where he has sent it himself', { enters: true }, 1, []],
+  ])('comes after the same text %s', async (_, change, pastes, keys) => {
+    const { terminal, written, list } = started('a')
+    terminal(T, { types: true, typedText: 'and', hasUnsentInput: true, hasWorked: false })
+    await vi.advanceTimersByTimeAsync(5000)
+    terminal(T, { types: true, typedText: '', hasUnsentInput: false, hasEmptyBox: true, boxText: '', ...change })
+    await vi.advanceTimersByTimeAsync(4500)
+    expect(written).toEqual(Array(pastes).fill(written[0]))
+    terminal(T, { boxText: 'a' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written.slice(pastes)).toEqual(keys)
+    expect(list()).toEqual(['a:executing'])
+  })
+
   test('is left to the user who has typed since', async () => {
     const { terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)

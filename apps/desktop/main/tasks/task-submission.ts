@@ -66,6 +66,7 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamRunCommand'
   | 'shellStreamGetKind'
   | 'shellStreamLastUserStdinAt'
+  | 'shellStreamLastUserEnterAt'
   | 'shellStreamTypedText'
   | 'shellStreamForegroundProgram'
   | 'shellStreamAgentInFront'
@@ -83,6 +84,8 @@ interface Submission {
   stage: 'pasted' | 'entered' | 'stopping'
   /** A prompt has come up since. Once it is answered, whatever was typed before it is read. */
   wasAsked: boolean
+  /** Its user has written something behind the text. */
+  hadLetters: boolean
   /** Since then nothing but the agent itself has kept the text from its box. */
   freeSince: number
   /** When it was first seen there. */
@@ -372,6 +375,7 @@ export class TaskSubmissions {
       freeSince: now,
       stage,
       wasAsked: false,
+      hadLetters: false,
       sentAt: now,
       sentLines: [],
       echoes: countEchoes(this.#sensing.agent(sessionId)),
@@ -399,6 +403,7 @@ export class TaskSubmissions {
       return
     }
     submission.wasAsked ||= agent.isAsking || agent.wasAnsweredSince(submission.startedAt)
+    submission.hadLetters ||= this.#hasLetters(submission)
     const mustWait = presence === 'asleep' || agent.isAsking || agent.isLeaving
     if (mustWait || this.#isTyping(submission)) {
       this.#postpone(submission)
@@ -437,12 +442,18 @@ export class TaskSubmissions {
     delete submission.stoodAt
     const hasWorked = this.#hasWorked(submission)
     const isTouched = submission.wasAsked || this.#hasTyped(submission)
-    if (submission.wasAsked && hasWorked === false) this.#pasteAgainOnceEmpty(submission)
+    const isLost = submission.wasAsked ? hasWorked === false : !hasWorked && this.#isTakenOut(submission)
+    if (isLost) this.#pasteAgainOnceEmpty(submission)
     // who answered the prompt, or typed, has sent the text as well
     else if (isTouched && hasWorked !== false) this.forget(submission.sessionId)
     else if (!isLate(submission) || !this.#agent(submission).hasEmptyBox) {
       this.#later(submission, LOOK_MS, () => this.#enter(submission))
     } else this.#refuse(submission)
+  }
+
+  /** Ctrl+C takes the text out of the box together with what its user has written behind it. */
+  #isTakenOut({ sessionId, hadLetters, startedAt }: Submission): boolean {
+    return hadLetters && this.#terminals.shellStreamLastUserEnterAt(sessionId) <= startedAt
   }
 
   #postpone(submission: Submission): void {

@@ -1,12 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ShellKey } from '../agents/agent.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { continuedWith, toBareCommand } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
+import { foregroundProgram } from './foreground-program.ts'
 import { keyReading } from './key-reading.ts'
 import { ownProcessSwitch } from './own-process.ts'
+import type { ProvidedCommand } from './session-provider.ts'
 import type { Session } from './session-table.ts'
+import { startLine } from './start-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('CliFirstRun')
@@ -26,10 +28,9 @@ interface InitialCommandServices {
   readonly isAtShell: (session: Session) => boolean
   /** What the user has typed and not sent yet. */
   readonly typedText: (sessionId: string) => string
+  readonly forgetTypedText: (sessionId: string) => void
   readonly fallbacks: ResumeFallbacks
-  /** Exported by the shell's own start files, most likely, so they can only go once it runs. */
-  readonly unwantedVariables: readonly string[]
-  readonly keptKey: ShellKey | undefined
+  readonly provided: ProvidedCommand
 }
 
 /** Types the command that a terminal was opened for into its fresh shell. */
@@ -39,21 +40,27 @@ export async function typeInitialCommand(
   env: Record<string, string>,
   services: InitialCommandServices,
 ): Promise<void> {
-  const { isAtShell, typedText, unwantedVariables, keptKey } = services
+  const { isAtShell, typedText, forgetTypedText, provided } = services
   const prompt = untilPrompt(session)
   const { cmd, armFallback } =
     session.kind === 'cli' ? await planAgentStart(session, command, env, services) : { cmd: command }
   const promptSince = await prompt
   const { lastUserStdinAt } = session
+  const letters = typedText(session.id)
   // it would join what stands there by now, or reach the program that its user has started himself
-  if (lastUserStdinAt > promptSince || (lastUserStdinAt > 0 && (typedText(session.id) || !isAtShell(session)))) {
+  const isUsers = lastUserStdinAt > promptSince || (lastUserStdinAt > 0 && !isAtShell(session))
+  if (isUsers || (letters && !EMPTY_LINE)) {
     log.info(`${session.id} 用户已在终端里输入，不再自动启动命令`)
     return
   }
-  const typed = without(unwantedVariables) + keeping(keptKey) + cmd
-  noteWrittenKeys(session, `${typed}\r`, 'start command')
-  session.writer.writeNow(`${typed}\r`)
-  armFallback?.()
+  const front = foregroundProgram(session.pty.pid)
+  const lineFor = (agent: string) => startLine(agent, provided, front)
+  // letters that came before the prompt were meant for what starts here
+  const keys = `${letters && EMPTY_LINE}${lineFor(cmd)}\r`
+  forgetTypedText(session.id)
+  noteWrittenKeys(session, keys, 'start command')
+  session.writer.writeNow(keys)
+  armFallback?.(lineFor)
 }
 
 /**
@@ -70,26 +77,10 @@ async function untilPrompt(session: Session): Promise<number> {
   return steadyNow()
 }
 
-function without(variables: readonly string[]): string {
-  if (variables.length === 0) return ''
-  return process.platform === 'win32'
-    ? `Remove-Item ${variables.map((name) => `Env:${name}`).join(',')} -ErrorAction Ignore; `
-    : `unset ${variables.join(' ')}; `
-}
-
-/** Where the shell exports the key alone, its address is named as well. */
-export function keeping(kept: ShellKey | undefined, platform = process.platform): string {
-  if (!kept) return ''
-  const { key, address, usualAddress } = kept
-  return platform === 'win32'
-    ? `if ($Env:${key} -and !$Env:${address}) { $Env:${address} = '${usualAddress}' }; `
-    : `[ -z "$${key}" ] || [ "$${address}" ] || export ${address}=${usualAddress}; `
-}
-
 interface AgentStart {
   readonly cmd: string
   /** Once the command is typed: before, the bare shell says nothing of an agent. */
-  readonly armFallback?: () => void
+  readonly armFallback?: (lineFor: (command: string) => string) => void
 }
 
 async function planAgentStart(
@@ -110,11 +101,11 @@ async function planAgentStart(
   }
   const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))
   if (!plan.resume || bareCmd === cmd) return { cmd }
-  const armFallback = () => {
+  const armFallback = (lineFor: (command: string) => string) => {
     const typedBefore = session.lastUserStdinAt
     fallbacks.armCliResumeFallback({
       id,
-      bareCmd,
+      bareCmd: lineFor(bareCmd),
       write: (data) => {
         noteWrittenKeys(session, data, 'starts the agent without its last conversation')
         writer.writeNow(EMPTY_LINE + data)

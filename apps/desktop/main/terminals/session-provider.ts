@@ -1,16 +1,17 @@
 import { type CliKind, cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
 import type { ShellKey } from '../agents/agent.ts'
 import { AGENT_OF } from '../agents/agents.ts'
+import type { SessionSettings } from '../providers/cli-provider-session.ts'
 import type { SpawnOptions } from './terminals.ts'
 
 /** What a terminal needs of the model providers. */
 export interface SessionProviders {
-  /** The same command for an agent that stays with this provider, whatever the others use; null: the one of now. */
+  /** Settings for an agent that stays with this provider, whatever the others use; null: the one of now. */
   withOwnProvider(
     command: string,
     providerId: string | null,
     settingsFolder: string,
-  ): { readonly ok: true; readonly command: string } | { readonly ok: false; readonly error?: string }
+  ): { readonly ok: true; readonly settings: SessionSettings } | { readonly ok: false; readonly error?: string }
   /** The provider that the agent's own configuration points to. */
   resolveLiveProviderId(cli: CliKind): string | null
   /** Whether its files name no address now, and a switch could write one there. */
@@ -23,7 +24,8 @@ export interface ProvidedCommand {
   readonly providerId: string | null
   /** The one that it stays with; null where it goes along with whatever is switched on. */
   readonly effectiveProviderId: string | null
-  /** What the agent must not find in its shell. */
+  readonly settings?: SessionSettings
+  /** What the agent must not find in its shell. Its start files export it, most likely, so it can only go once that runs. */
   readonly unwantedVariables: readonly string[]
   /** The shell's own key, which has to stay with its address: the agent may read its files only after a switch. */
   readonly keptKey?: ShellKey | undefined
@@ -44,11 +46,12 @@ export function applyProvider(
   const effectiveProviderId = providerId ?? liveProvider(providers, cli)
   const { shellVariables: unwantedVariables = [], shellKey } = AGENT_OF[cli].providers
   if (effectiveProviderId === null) return { ...plain, keptKey: providers.mayGetAddress(cli) ? shellKey : undefined }
+  if (!hasOwn) return { ...plain, unwantedVariables }
   const own = providers.withOwnProvider(command, providerId, settingsFolder)
   if (!own.ok && providerId) throw new Error(own.error || '终端模型配置生成失败')
   // nobody has chosen this provider for this terminal, so its agent may as well follow what is switched on
   if (!own.ok) return { ...plain, unwantedVariables }
-  return { ...plain, command: own.command, unwantedVariables, ...(hasOwn && { providerId, effectiveProviderId }) }
+  return { command, settings: own.settings, unwantedVariables, providerId, effectiveProviderId }
 }
 
 function liveProvider(providers: SessionProviders, cli: CliKind): string | null {

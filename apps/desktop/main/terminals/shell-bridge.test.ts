@@ -64,7 +64,7 @@ function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
     agentEnvironment: { KELVARON_HOOK_EXE: '/opt/pelora' },
     screens: noScreens,
     providers: {
-      withOwnProvider: (command) => ({ ok: true, command }),
+      withOwnProvider: () => ({ ok: true, settings: { option: '--settings', file: '/s.json' } }),
       resolveLiveProviderId: () => null,
       mayGetAddress: () => false,
     },
@@ -276,9 +276,9 @@ test('agents get their switches, their provider and the way to report back', asy
   writeFileSync(join(bin, 'codex'), script, { mode: 0o755 })
   writeFileSync(join(bin, 'claude'), script, { mode: 0o755 })
   const providers = {
-    withOwnProvider: (command: string, id: string) =>
+    withOwnProvider: (_command: string, id: string) =>
       id === 'good'
-        ? ({ ok: true, command: command.replace('claude', 'claude --settings /s.json') } as const)
+        ? ({ ok: true, settings: { option: '--settings', file: '/s.json' } } as const)
         : ({ ok: false, error: '没有密钥' } as const),
     resolveLiveProviderId: () => 'live',
     mayGetAddress: () => false,
@@ -316,7 +316,7 @@ test('an agent starts without what the shell’s own files export, and its follo
   }
   const bridge = makeBridge({
     providers: {
-      withOwnProvider: (command) => ({ ok: true, command }),
+      withOwnProvider: () => ({ ok: true, settings: { option: '--settings', file: '/s.json' } }),
       resolveLiveProviderId: () => 'live',
       mayGetAddress: () => false,
     },
@@ -361,6 +361,19 @@ test('the command that a terminal was opened for reaches no question of the shel
   await until(() => expect(outputOf(asked)).toMatch(/\[secret\].*codex\s+welcome/s))
   expect(outputOf(impatient)).toMatch(/codex\s+welcome\s+$/)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'letters that come before the prompt don’t keep the agent from its start',
+  async () => {
+    writeFileSync(join(home, '.bashrc'), "PS1='» '\nsleep 1\n")
+    writeFileSync(join(folder, 'claude'), '#!/bin/sh\necho welcome\ncat\n', { mode: 0o755 })
+    const bridge = makeBridge({ environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home } })
+    const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'claude' })
+    bridge.shellStreamUserInput(sessionId, 'fix')
+    await until(() => expect(outputOf(sessionId)).toMatch(/claude\s+welcome/))
+    expect(bridge.shellStreamTypedText(sessionId)).toBe('')
+  },
+)
 
 test('what a program has read is no begun line of the shell; what was typed ahead is one', async () => {
   const bridge = makeBridge({ environment: { PATH: process.env.PATH ?? '', HOME: home } })

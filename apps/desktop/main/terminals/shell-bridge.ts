@@ -148,15 +148,16 @@ export class ShellBridge implements Terminals {
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
     const { tapes, providers, dataFolder, home, screens } = this.#options
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
-    const { command, providerId, effectiveProviderId, unwantedVariables, keptKey } = provided
+    const { command, providerId, effectiveProviderId } = provided
     if (options.replaces) this.shellStreamKill(options.replaces)
     const { session, env } = startSession({ owner, cwd, options, provided, surroundings: this.#options })
     const { id, kind, cwd: folder, pty } = session
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
       void typeInitialCommand(session, command, env, {
-        ...{ home, isAtShell, unwantedVariables, keptKey },
+        ...{ home, isAtShell, provided },
         typedText: (sessionId) => this.shellStreamTypedText(sessionId),
+        forgetTypedText: (sessionId) => void this.#typedLines.delete(sessionId),
         fallbacks: this.#fallbacks,
       })
     }
@@ -483,6 +484,10 @@ export class ShellBridge implements Terminals {
 
   shellStreamLastUserStdinAt(sessionId: string): number {
     return this.#sessions.get(sessionId)?.lastUserStdinAt ?? 0
+  }
+
+  shellStreamLastUserEnterAt(sessionId: string): number {
+    return this.#typedLines.get(sessionId)?.enteredAt ?? 0
   }
 
   shellStreamTypedText(sessionId: string): string {

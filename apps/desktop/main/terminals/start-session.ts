@@ -10,12 +10,16 @@ import type { ProvidedCommand } from './session-provider.ts'
 import { defaultLabel, makeSessionId, normalGroup, normalIdleTimeout, optional, type Session } from './session-table.ts'
 import { platformShell } from './spawn-shell.ts'
 import { SshLogin } from './ssh-login.ts'
+import { SETTINGS_VARIABLE } from './start-line.ts'
 import { terminalEnvironment } from './terminal-environment.ts'
 import type { SpawnOptions, TerminalOwner } from './terminals.ts'
 import { WindowFeed } from './window-feed.ts'
 
 const DEFAULT_COLS = 120
 const DEFAULT_ROWS = 30
+
+/** An agent that a shell remembers with settings of its own starts without them here. */
+const NO_SETTINGS = '{}'
 
 export interface SessionSurroundings {
   readonly home: string
@@ -39,7 +43,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
   readonly env: Record<string, string>
 } {
   const { home } = surroundings
-  const { command, providerId, effectiveProviderId } = provided
+  const { command, providerId, effectiveProviderId, settings } = provided
   const now = Date.now()
   const id = makeSessionId(now)
   const kind = options.kind ?? 'local'
@@ -48,7 +52,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
   const cols = options.cols ?? DEFAULT_COLS
   const rows = options.rows ?? DEFAULT_ROWS
   const { file, args } = platformShell(options, process.platform)
-  const env = environmentFor(kind, id, surroundings)
+  const env = environmentFor(kind, id, surroundings, settings?.file)
   const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder || home, env })
   const session: Session = {
     id,
@@ -98,7 +102,8 @@ function environmentFor(
   kind: TerminalKind,
   sessionId: string,
   { environment, agentEnvironment }: SessionSurroundings,
+  settingsFile = NO_SETTINGS,
 ): Record<string, string> {
-  const env = terminalEnvironment(environment)
+  const env = { ...terminalEnvironment(environment), [SETTINGS_VARIABLE]: settingsFile }
   return kind === 'cli' ? { ...env, ...agentEnvironment, KELVARON_SESSION_ID: sessionId } : env
 }

@@ -118,6 +118,8 @@ export interface Terminals {
   shellStreamGetTaskSummary(sessionId: string): string | undefined
   /** By the steady clock; 0: the user never typed here. */
   shellStreamLastUserStdinAt(sessionId: string): number
+  /** The same for Enter, where it answers no menu. */
+  shellStreamLastUserEnterAt(sessionId: string): number
   /** What the user has typed since the last Enter, as far as letters and backspaces tell. */
   shellStreamTypedText(sessionId: string): string
   /** The user has begun a line, typed or brought back with an arrow key, that isn't sent yet. */

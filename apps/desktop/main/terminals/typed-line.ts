@@ -20,6 +20,7 @@ export class TypedLine {
   #text = ''
   #isInPaste = false
   #isRecalled = false
+  #enteredAt = 0
   /** One line, typed from its beginning to its end: Ctrl+U takes all of it away. */
   #isPlain = true
   /** What a shell has printed from its new prompt on, as long as nobody has typed there. */
@@ -29,6 +30,11 @@ export class TypedLine {
   /** The line that isn't finished yet. */
   get text(): string {
     return this.#text
+  }
+
+  /** When Enter was last pressed, by the steady clock; 0: never. */
+  get enteredAt(): number {
+    return this.#enteredAt
   }
 
   /** Whatever comes behind it now would be sent along with it. */
@@ -68,6 +74,7 @@ export class TypedLine {
         this.#text += ' '
         this.#isPlain = false
       } else if (unit === '\r') {
+        this.#enteredAt = steadyNow()
         const finished = collapseSpace(this.#text)
         if (finished.length >= SHORTEST_INSTRUCTION) instruction = finished
         this.#drop()
