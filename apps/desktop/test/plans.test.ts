@@ -184,7 +184,7 @@ test('tasks that become a plan leave their queue once it is saved, and not befor
     )
   await page.until(async (id) => (await window.kelvaron.taskGet(id)).items[0]?.status === 'executing', sessionId)
   const [taken = '', left = ''] = await queued()
-  const convert = () =>
+  const convert = (task = taken) =>
     page.evaluate(
       (id, taskId, cwd) =>
         window.kelvaron.taskWindowConvertSchedule({
@@ -194,7 +194,7 @@ test('tasks that become a plan leave their queue once it is saved, and not befor
           source: { sessionId: id, taskIds: [taskId] },
         }),
       sessionId,
-      taken,
+      task,
       app.home,
     )
   await convert()
@@ -212,6 +212,15 @@ test('tasks that become a plan leave their queue once it is saved, and not befor
     taken,
   )
   expect(await queued()).toEqual([left])
+
+  // done while the plan is written
+  await convert(left)
+  await page.until(() => document.querySelector('.block__text')?.textContent === '更新依赖')
+  await page.evaluate((id, taskId) => window.kelvaron.taskMarkDone(id, [taskId]), sessionId, left)
+  await save()
+  await page.until(() => document.body.textContent?.includes('其中 1 项已在原来的清单里执行'))
+  const { items } = await page.evaluate((id) => window.kelvaron.taskGet(id), sessionId)
+  expect(items.find(({ id }) => id === left)?.status).toBe('done')
 })
 
 test('a reminder with times of its own keeps them when only its text is changed', async () => {

@@ -114,7 +114,10 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
     else say(answer?.error || '云端任务删除失败', 'bad')
   }
 
-  /** Tasks that have become a plan leave the queue that they came from. */
+  /**
+   * Tasks that have become a plan leave the queue that they came from, but for those that it has begun while the plan was
+   * written: they stay there with their results.
+   */
   async function saved({ trigger, nextFireAt }: ScheduledPlan) {
     const source = writing?.prefill?.source
     setWriting(undefined)
@@ -123,7 +126,18 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
       say('执行时间已过，不会自动执行：到「历史」里点开它改时间', 'warn')
     }
     void load()
-    if (source) await callBridge('taskRemove', source.sessionId, source.taskIds)
+    if (!source) return
+    const { items = [] } = (await callBridge('taskGet', source.sessionId)) ?? {}
+    const taken = items.filter(({ id }) => source.taskIds.includes(id))
+    const waiting = taken.filter(({ status }) => status === 'queued' || status === 'paused')
+    if (waiting.length < taken.length) {
+      say(`其中 ${taken.length - waiting.length} 项已在原来的清单里执行，到点会再执行一次`, 'warn')
+    }
+    await callBridge(
+      'taskRemove',
+      source.sessionId,
+      waiting.map(({ id }) => id),
+    )
   }
 
   return (
