@@ -83,6 +83,8 @@ export const terminalSpawnOptions = record({
   hidden: maybe(flag),
   /** The terminal that this one takes the place of. It ends once it is certain that the new one can start. */
   replaces: maybe(text),
+  /** Its agent goes on with the conversation that it had there. */
+  continues: maybe(flag),
   shellBin: maybe(text),
   shellArgs: maybe(listOf(text)),
 })

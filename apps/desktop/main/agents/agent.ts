@@ -6,7 +6,7 @@ import type { Conversations } from './conversations.ts'
 import type { Hooks } from './hooks.ts'
 import type { Places } from './places.ts'
 import type { ScreenRules } from './screen.ts'
-import type { EndedTurn, Turns } from './turns.ts'
+import type { Turns, Used } from './turns.ts'
 
 export interface Agent {
   /** The npm package that installs it. It also tells the agent among the running programs. */
@@ -29,7 +29,7 @@ export interface Agent {
   /** Its hooks tell of each turn. */
   readonly turns?: Turns
   /** For an agent without `turns`: what its conversation in this folder has used since then, as far as that is known. */
-  usedSince?(since: number, cwd: string, places: Places): Promise<Pick<EndedTurn, 'model' | 'tokens'> | undefined>
+  usedSince?(since: number, cwd: string, places: Places): Promise<Used | undefined>
 }
 
 export type AgentWord = 'working' | 'ready' | 'asking'

@@ -17,6 +17,8 @@ export interface Conversations {
   continuedWith?(words: readonly string[], cwd: string, places: Places): Promise<string>
   /** The same words for a fresh conversation. */
   fresh(words: readonly string[]): readonly string[]
+  /** What stands right behind the program to go on with a certain one. */
+  certain(conversation: string): string
 }
 
 /** One file for each conversation. */
@@ -54,9 +56,10 @@ const RESUME_SWITCHES = new Set(['-c', '--continue', '-r', '--resume'])
 const SWITCHES_WITH_ARGUMENT = new Set(['-r', '--resume'])
 
 /** Three of the agents use the same switches. */
-export const bySwitches: Pick<Conversations, 'continuesOne' | 'fresh'> = {
+export const bySwitches: Pick<Conversations, 'continuesOne' | 'fresh' | 'certain'> = {
   continuesOne: (words) => words.some((word) => RESUME_SWITCHES.has(word.toLowerCase())),
   fresh: withoutResumeSwitches,
+  certain: (conversation) => `--resume ${conversation}`,
 }
 
 function withoutResumeSwitches(words: readonly string[]): readonly string[] {

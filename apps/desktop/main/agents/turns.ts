@@ -54,6 +54,11 @@ export interface EndedTurn {
   readonly countedBefore?: RoundTokens
 }
 
+/** What an agent that reports no turns has written down of one. */
+export interface Used extends Pick<EndedTurn, 'model' | 'tokens'> {
+  readonly conversation: string | undefined
+}
+
 /** How an agent's own reports are read. */
 export interface Turns {
   /** They also tell when it works and when it has finished. Without it the screen tells that sooner. */

@@ -12,7 +12,7 @@ const log = logOf('ScheduledPlans')
 export interface PlanTerminalsDeps {
   readonly terminals: Pick<
     Terminals,
-    'shellStreamList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
+    'shellStreamList' | 'shellStreamEndedList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
   >
   readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
   readonly screens: Pick<Sensing, 'agent'>
@@ -22,6 +22,8 @@ export interface PlanTerminalsDeps {
 /** In which terminal a plan's agent works: one that is open already, or a new one. */
 export class PlanTerminals {
   readonly #deps: PlanTerminalsDeps
+  /** By plan: the terminal that was opened for its last run. */
+  readonly #opened = new Map<string, string>()
 
   constructor(deps: PlanTerminalsDeps) {
     this.#deps = deps
@@ -75,7 +77,7 @@ export class PlanTerminals {
 
   /** Throws with a text for the user. */
   open(
-    { cwd: wanted = '', cli, name, labelPrefix, idleTimeoutMs, permMode }: ScheduledPlan,
+    { id, cwd: wanted = '', cli, name, labelPrefix, idleTimeoutMs, permMode }: ScheduledPlan,
     match: PresetMatch | undefined,
     window: TerminalOwner,
   ): string {
@@ -94,9 +96,17 @@ export class PlanTerminals {
       projectId: this.#deps.projectOf(cwd, cmd),
       idleTimeoutMs,
       permMode,
+      replaces: this.#closedFor(id),
     })
     if (!sessionId) throw new Error(error)
+    this.#opened.set(id, sessionId)
     return sessionId
+  }
+
+  /** The pane of a terminal that was closed for idleness stays, and a plan would leave one more each night. */
+  #closedFor(planId: string): string | undefined {
+    const closed = this.#deps.terminals.shellStreamEndedList()
+    return closed.find(({ sessionId, wasUsed }) => sessionId === this.#opened.get(planId) && !wasUsed)?.sessionId
   }
 
   /** Unless the user has come to help, as with a login that the agent asked for. Answers whether it is closed. */

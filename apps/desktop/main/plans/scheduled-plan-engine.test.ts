@@ -56,6 +56,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const stage = queueStage()
   const open = new Map<string, StageTerminal>()
   const asked: TerminalSpawnRequest[] = []
+  const closedAsIdle: { readonly sessionId: string; readonly wasUsed: boolean }[] = []
   const notices: (UserNotice & { readonly at: string })[] = []
   const window = { id: 1, isDestroyed: () => false, send: () => {}, catchingUp: () => undefined }
   const plans = new ScheduledPlans(join(folder, file))
@@ -78,6 +79,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
     tell: (notice) => notices.push({ ...notice, at: localTime() }),
     terminals: {
       shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
+      shellStreamEndedList: () => closedAsIdle as never,
       spawnFromRequest: (_window, request) => {
         const sessionId = `t${asked.push(request)}`
         if (request.meta?.cmd === 'broken') throw new Error('no more terminals')
@@ -102,7 +104,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   engine.initScheduledPlans()
   return {
     ...stage,
-    ...{ engine, plans, open, asked, notices, terminal, close },
+    ...{ engine, plans, open, asked, closedAsIdle, notices, terminal, close },
     /** When work began, and on which plan. */
     starts: () =>
       notices.flatMap(({ title, at }) => (title.startsWith('定时任务已开始：') ? [`${at} ${title.slice(8)}`] : [])),
@@ -482,6 +484,22 @@ test('a plan without a saved terminal goes on in what its last run has left, unt
   terminal('t1', { types: true })
   await vi.advanceTimersByTimeAsync(DAY_MS)
   expect(asked).toHaveLength(2)
+})
+
+test('a terminal that was closed for idleness makes room for the next run’s, unless its user had worked there', async () => {
+  const { plans, asked, closedAsIdle, close } = pelora()
+  plans.scheduledPlanCreate(nine)
+  for (const [sessionId, wasUsed] of [
+    ['t1', false],
+    ['t2', true],
+  ] as const) {
+    await vi.advanceTimersByTimeAsync(HOUR_MS)
+    close(sessionId)
+    closedAsIdle.push({ sessionId, wasUsed })
+    await vi.advanceTimersByTimeAsync(DAY_MS - HOUR_MS)
+  }
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(asked.map(({ replaces }) => replaces)).toEqual([undefined, 't1', undefined])
 })
 
 test('while its agent starts, a plan is replaced or deleted', async () => {

@@ -23,6 +23,8 @@ let complete: Listeners<[sessionId: string]>
 let ended: Listeners<[sessionId: string, snapshot: TerminalEndSnapshot]>
 let delta: RoundDelta
 let lastMinute: SpoolEvent[]
+/** As the terminal was told, newest last. */
+let conversations: (string | undefined)[]
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
@@ -33,6 +35,7 @@ beforeEach(() => {
   command = ''
   out = []
   lastMinute = []
+  conversations = []
   events = new Listeners('events')
   complete = new Listeners('complete')
   ended = new Listeners('ended')
@@ -41,6 +44,7 @@ beforeEach(() => {
     terminals: {
       sessionEndSubscribers: ended,
       shellStreamGetKind: (id) => (live.has(id) ? 'cli' : undefined),
+      shellStreamNoteConversation: (_id, conversation) => void conversations.push(conversation),
       shellStreamList: () =>
         [{ sessionId: ID, cwd: '/code/app', createdAt: openedAt, meta: { cmd: command } }] as TerminalSessionInfo[],
     },
@@ -181,6 +185,12 @@ describe('Claude Code', () => {
   })
 })
 
+test('a terminal is told which conversation its agent holds, until the agent leaves it', () => {
+  events.emit(hook('UserPromptSubmit', { prompt: 'a', session_id: 'c-1' }))
+  events.emit(hook('SessionEnd', { session_id: 'c-1' }))
+  expect(conversations).toEqual(['c-1', undefined])
+})
+
 test('a terminal’s end lets its last round out; terminals of earlier runs are nobody’s business', async () => {
   prompt('a')
   screenRound('first')
@@ -224,12 +234,14 @@ test('Codex: titles are no turns, and each round has used what its session has g
     'idle',
     { 'tsh_1:2': { question: 'b', detail: 'B', model: 'gpt', tokens: { input: 15, output: 0 }, source: 'l2-codex' } },
   ])
+  expect(conversations).toEqual(['real', 'real'])
 })
 
 test('Gemini reports nothing: what a round has used stands in the conversation of its folder', async () => {
   const project = join(home, '.gemini/tmp/app')
   mkdirSync(join(project, 'chats'), { recursive: true })
   writeFileSync(join(project, '.project_root'), '/code/app')
+  writeFileSync(join(project, 'chats/session-1.jsonl'), '{"sessionId":"c-1"}\n')
   const answer = (id: string, input: number, more = {}, file = 'session-1') => {
     const tokens = { input, output: 2, cached: 4, thoughts: 1, tool: 0, total: 0 }
     const entry = { id, type: 'gemini', timestamp: new Date().toISOString(), model: 'flash', tokens, ...more }
@@ -278,6 +290,7 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
     { 'tsh_1:4': { detail: 'four', source: 'l1-watermark' } },
     { 'tsh_1:4 again': used(46, 1) },
   ])
+  expect(conversations).toEqual(['c-1', 'c-1', 'c-1'])
 })
 
 test.each([

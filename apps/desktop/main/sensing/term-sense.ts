@@ -51,7 +51,10 @@ interface TermSenseOptions {
     'onCliExecutionComplete' | 'getLastRoundDelta' | 'noteExternalBusy' | 'noteExternalIdle' | 'getArmedTaskId'
   >
   readonly spool: Pick<EventSpool, 'onCliHookEvent' | 'flushSpoolFor'>
-  readonly terminals: Pick<Terminals, 'sessionEndSubscribers' | 'shellStreamGetKind' | 'shellStreamList'>
+  readonly terminals: Pick<
+    Terminals,
+    'sessionEndSubscribers' | 'shellStreamGetKind' | 'shellStreamList' | 'shellStreamNoteConversation'
+  >
   readonly places: Places
 }
 
@@ -146,7 +149,10 @@ export class TermSense {
     if (!terminal || !cli) return
     const since = before ?? terminal.createdAt
     const used = await AGENT_OF[cli].usedSince?.(since, terminal.cwd, places).catch(() => undefined)
-    if (used) this.#upsertListeners.emit(roundId, used)
+    if (!used) return
+    const { conversation, ...usage } = used
+    if (conversation) this.#noteConversation(sessionId, conversation)
+    this.#upsertListeners.emit(roundId, usage)
   }
 
   #takeHeld(sessionId: string): TerminalSenseRound | undefined {
@@ -207,10 +213,15 @@ export class TermSense {
     const at = event._at ?? Date.now()
     const cli = speakerOf(event)
     const turns = cli && AGENT_OF[cli].turns
+    if (event.session_id) this.#noteConversation(sessionId, turns?.hasLeft?.(event) ? undefined : event.session_id)
     const asked = turns?.asked?.(event)
     if (asked !== undefined) this.#onPrompt(sessionId, at, asked, turns?.tellsState)
     else if (turns?.last(event)) void this.#onTurnEnd(sessionId, at, event, cli!, turns)
     else if (turns?.hasLeft?.(event)) delete this.#of(sessionId).question
+  }
+
+  #noteConversation(sessionId: string, conversation: string | undefined): void {
+    this.#options.terminals.shellStreamNoteConversation(sessionId, conversation)
   }
 
   #onPrompt(sessionId: string, at: number, text: string, tellsState = false): void {
@@ -228,6 +239,8 @@ export class TermSense {
     if (turns.asked) rounds.reports = true
     const turn = await turns.read(event, { places: this.#options.places, askedAt: asked?.at ?? 0, at })
     if (!turn) return
+    // Codex reports ended turns only, also those of threads of its own
+    if (event['thread-id']) this.#noteConversation(sessionId, event['thread-id'])
     rounds.reports = true
     const { detail, model } = turn
     // first the signal: the screen round that it brings about is then replaced at once

@@ -32,6 +32,7 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
         isAsking: agent.waitsForAnswer,
         hasDraft:
           agent.hasUnsentInput || steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId) < TYPING_SHOWS_MS,
+        hasLeftRunning: agent.leftRunning !== '',
         isGone: hasNoAgent(terminals, agent, sessionId),
       }
     },

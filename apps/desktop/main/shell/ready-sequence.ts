@@ -199,6 +199,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     ...{ taskWindow: windows.tasks, terminals, tell },
     getUserId: () => cloud.auth.getEffectiveUserId(),
   })
+  terminals.setAwaited((sessionId) => queue.taskQueueIsAwaited(sessionId))
   queue.setTaskQueueHandlers({
     onState: (sessionId, state) => {
       plans.queueChanged(sessionId, state)

@@ -90,7 +90,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
       if (request.hidden) {
         queue.taskQueueMarkMachineSession(answer.sessionId)
         endWithPage(from, answer.sessionId)
-      } else queue.taskQueueAdoptForSession(answer.sessionId)
+      } else queue.taskQueueAdoptForSession(answer.sessionId, request.replaces)
       return answer
     } catch (error) {
       return { sessionId: '', cwd: '', error: messageOf(error) || '终端创建失败' }

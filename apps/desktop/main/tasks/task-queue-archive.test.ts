@@ -178,6 +178,44 @@ test('a queue follows its terminal, never a terminal that is still open or was o
   expect(rowIds()).toEqual(['tsh_b'])
 })
 
+test('what its user adds in a terminal that a plan has opened comes back to him, and nothing of the plan’s', () => {
+  const place = { projectId: 'app', meta: { cmd: 'claude' }, agent: 'busy' } as const
+  const planned = { title: 'planned', origin: 'plan' }
+  const first = nextRun()
+  for (const id of ['tsh_m', 'tsh_n']) {
+    first.terminal(id, place)
+    first.queue.taskQueueMarkMachineSession(id)
+  }
+  first.queue.taskQueueAddBulk('tsh_m', [planned, { title: 'own' }])
+  first.queue.taskQueueAddBulk('tsh_n', [planned])
+  // started anew, it goes on as a whole
+  first.close('tsh_m')
+  first.terminal('tsh_k', place)
+  first.queue.taskQueueAdoptForSession('tsh_k', 'tsh_m')
+  expect(first.queue.taskQueueGet('tsh_k').status).toBe('running')
+  expect(statuses(first.queue.taskQueueGet('tsh_k'))).toEqual(['planned:queued', 'own:queued'])
+  first.queue.flushTaskQueue()
+
+  const { queue, terminal } = nextRun()
+  terminal('tsh_1', place)
+  expect(statuses(queue.taskQueueGet('tsh_1'))).toEqual(['own:queued'])
+  expect(queue.taskQueueGet('tsh_1').status).toBe('paused')
+  queue.taskQueueApplyPresetBinds({})
+  queue.flushTaskQueue()
+  expect(rowIds()).toEqual(['tsh_1'])
+})
+
+test('a terminal that was saved as a preset meanwhile finds its tasks, and its user decides whether they go on', () => {
+  const { queue, terminal, close } = nextRun()
+  const place = { projectId: 'app', meta: { cmd: 'claude' }, agent: 'busy' } as const
+  terminal('tsh_a', place)
+  queue.taskQueueAdd('tsh_a', { title: 'one' })
+  close('tsh_a')
+  terminal('tsh_b', { ...place, presetId: 'p-1' })
+  expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['one:queued'])
+  expect(queue.taskQueueGet('tsh_b').status).toBe('paused')
+})
+
 test('after reopening, each agent of a project finds its own tasks, however it is started', () => {
   const open = (stage: ReturnType<typeof queueStage>, sessionId: string, cmd: string) => {
     stage.terminal(sessionId, { projectId: 'app', meta: { cmd }, state: 'busy' })

@@ -1,4 +1,10 @@
-import { cliKeyFromCommand, folderKey, type TaskQueueState, type TerminalSessionInfo } from '@kelvaron/shared'
+import {
+  cliKeyFromCommand,
+  folderKey,
+  type TaskItem,
+  type TaskQueueState,
+  type TerminalSessionInfo,
+} from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
@@ -21,12 +27,17 @@ function ownerKeyOf(terminal: TerminalSessionInfo): string | undefined {
   return folder ? `cwd:${terminal.kind}:${command}:${folder}` : undefined
 }
 
-/** Earlier versions named a project without its agent. */
+/** The name that it had before its user saved it as a preset. Earlier versions named a project without its agent. */
 function formerKeyOf(terminal: TerminalSessionInfo): string | undefined {
-  return terminal.kind === 'cli' && !terminal.presetId && terminal.projectId
-    ? `project:${terminal.projectId}`
-    : undefined
+  if (terminal.kind !== 'cli' || !terminal.projectId) return undefined
+  return terminal.presetId ? ownerKeyOf({ ...terminal, presetId: undefined }) : `project:${terminal.projectId}`
 }
+
+/**
+ * Before the name of a terminal that the application has opened for its own work. Its user may have gone on there: his
+ * tasks come back to him, and no others.
+ */
+const LENT = 'lent:'
 
 /** Every start gives a terminal a new id. This finds the queue that the same terminal left behind. */
 export class QueueIdentity {
@@ -40,46 +51,59 @@ export class QueueIdentity {
     this.#terminals = terminals
   }
 
-  /** Whether the session has taken over an earlier queue. */
-  adopt(sessionId: string, { beforeOwnTasks = false } = {}): boolean {
+  /** Whether the session has taken over an earlier queue. `replaced`: the terminal that was only started anew. */
+  adopt(sessionId: string, { beforeOwnTasks = false, replaced = '' } = {}): boolean {
     if (!sessionId || this.#adopting.has(sessionId)) return false
     this.#adopting.add(sessionId)
     try {
-      return this.#adopt(sessionId, beforeOwnTasks)
+      return this.#adopt(sessionId, beforeOwnTasks, replaced)
     } finally {
       this.#adopting.delete(sessionId)
     }
   }
 
-  #adopt(sessionId: string, beforeOwnTasks: boolean): boolean {
-    if (this.#table.machines.has(sessionId)) return false
+  #adopt(sessionId: string, beforeOwnTasks: boolean, replaced: string): boolean {
     const live = this.#terminals.shellStreamList()
     const terminal = live.find((info) => info.sessionId === sessionId)
-    const key = terminal && ownerKeyOf(terminal)
+    // it stays what it was, and so does its queue, also that of a plan at work
+    if (this.#table.machines.has(replaced)) this.#table.machines.add(sessionId)
+    const key = terminal && this.#nameOwner(terminal)
     if (!key) return false
-    this.#table.setOwner(sessionId, key)
     if (this.#table.peek(sessionId)?.items.length && !beforeOwnTasks) return false
 
     const liveIds = new Set(live.map((info) => info.sessionId))
-    const earlier =
-      this.#newestLeftBehind(key, liveIds) ?? heldBack(this.#newestLeftBehind(formerKeyOf(terminal), liveIds))
+    const own = this.#table.peek(replaced)
+    const earlier = own?.items.length ? own : this.#leftBehind(terminal, key, liveIds)
     if (!earlier) return false
-    this.#takeOver(sessionId, earlier, key)
+    this.#takeOver(sessionId, earlier)
     return true
+  }
+
+  #nameOwner(terminal: TerminalSessionInfo): string | undefined {
+    const { sessionId } = terminal
+    const key = ownerKeyOf(terminal)
+    if (key) this.#table.setOwner(sessionId, this.#table.machines.has(sessionId) ? LENT + key : key)
+    return key
+  }
+
+  #leftBehind(terminal: TerminalSessionInfo, key: string, live: ReadonlySet<string>): TaskQueueState | undefined {
+    if (this.#table.machines.has(terminal.sessionId)) return undefined
+    return this.#newestLeftBehind(key, live) ?? heldBack(this.#newestLeftBehind(formerKeyOf(terminal), live))
   }
 
   #newestLeftBehind(key: string | undefined, live: ReadonlySet<string>): TaskQueueState | undefined {
     if (!key) return undefined
     let newest: TaskQueueState | undefined
-    for (const state of this.#table.states()) {
-      const isCandidate =
-        state.items.length > 0 && !live.has(state.sessionId) && this.#table.owners.get(state.sessionId) === key
-      if (isCandidate && (!newest || state.updatedAt > newest.updatedAt)) newest = state
+    for (const left of this.#table.states()) {
+      const owner = this.#table.owners.get(left.sessionId)
+      if (live.has(left.sessionId) || (owner !== key && owner !== LENT + key)) continue
+      const state = owner === key ? left : heldBack(withoutPlans(left))
+      if (state?.items.length && (!newest || state.updatedAt > newest.updatedAt)) newest = state
     }
     return newest
   }
 
-  #takeOver(sessionId: string, earlier: TaskQueueState, key: string): void {
+  #takeOver(sessionId: string, earlier: TaskQueueState): void {
     const now = Date.now()
     const own = this.#table.getQueue(sessionId)
     const taken = { ...own, items: sortByOrder(earlier.items), status: earlier.status }
@@ -87,6 +111,7 @@ export class QueueIdentity {
     const state = own.items.length ? putBefore(resumed, own) : resumed
     this.#table.drop(earlier.sessionId)
     this.#table.emit(state)
+    const key = this.#table.owners.get(sessionId)
     log.info(
       `会话 ${sessionId} 认领清单（${key}）：${state.items.length} 项，状态 ${state.status}（原 ${earlier.sessionId}）`,
     )
@@ -113,9 +138,7 @@ export class QueueIdentity {
     const live = new Set<string>()
     for (const terminal of this.#terminals.shellStreamList()) {
       live.add(terminal.sessionId)
-      if (this.#table.owners.has(terminal.sessionId) || this.#table.machines.has(terminal.sessionId)) continue
-      const key = ownerKeyOf(terminal)
-      if (key) this.#table.setOwner(terminal.sessionId, key)
+      if (!this.#table.owners.has(terminal.sessionId)) this.#nameOwner(terminal)
     }
     for (const state of this.#table.states()) {
       if (!live.has(state.sessionId) && !this.#isWanted(state)) this.#table.drop(state.sessionId)
@@ -127,7 +150,8 @@ export class QueueIdentity {
 
   #isWanted(state: TaskQueueState): boolean {
     if (!state.items.length) return false
-    if (this.#table.owners.has(state.sessionId)) return true
+    const owner = this.#table.owners.get(state.sessionId)
+    if (owner) return !owner.startsWith(LENT) || withoutPlans(state).items.length > 0
     // an old queue may still get its key from the page's table
     return this.#table.stored.has(state.sessionId) && !this.#hasPresetBinds
   }
@@ -136,6 +160,12 @@ export class QueueIdentity {
   adoptForOpenTerminals(): void {
     for (const { sessionId } of this.#terminals.shellStreamList()) this.adopt(sessionId, { beforeOwnTasks: true })
   }
+}
+
+/** What its user has put there himself, but for the notes of what he typed into the agent. */
+function withoutPlans(state: TaskQueueState): TaskQueueState {
+  const isUsers = ({ origin, status }: TaskItem) => origin !== 'plan' && status !== 'logged'
+  return { ...state, items: state.items.filter(isUsers) }
 }
 
 /** Another agent of the project may have left it behind, so the user decides whether it goes on here. */

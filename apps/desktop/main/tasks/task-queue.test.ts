@@ -65,6 +65,7 @@ describe('feeding', () => {
     expect(list()).toEqual(['a:done', 'b:executing'])
     finish(T)
     expect(queue.taskQueueGet(T).status).toBe('idle')
+    expect(queue.taskQueueIsAwaited(T)).toBe(false)
     // the check of the last Enter is over as well
     await vi.advanceTimersByTimeAsync(10_000)
     expect(vi.getTimerCount()).toBe(0)
@@ -343,6 +344,7 @@ describe('feeding', () => {
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     const { status, items } = queue.taskQueueGet(T)
     expect(status).toBe('stopped')
+    expect(queue.taskQueueIsAwaited(T)).toBe(true)
     expect(items[0]).toMatchObject({ result: expect.stringContaining('完成标记'), resultDetail: 'Shall I delete it?' })
   })
 

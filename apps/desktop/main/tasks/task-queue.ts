@@ -314,10 +314,10 @@ export class TaskQueue {
     if (sessionId) this.#table.machines.add(sessionId)
   }
 
-  /** Gives a terminal the queue that the same terminal left behind when it was last closed. */
-  taskQueueAdoptForSession(sessionId: string): TaskQueueState | undefined {
+  /** Gives a terminal the queue that the same terminal left behind when it was last closed, or was `replaced`. */
+  taskQueueAdoptForSession(sessionId: string, replaced?: string): TaskQueueState | undefined {
     try {
-      return this.#identity.adopt(sessionId) ? this.#table.peek(sessionId) : undefined
+      return this.#identity.adopt(sessionId, { replaced }) ? this.#table.peek(sessionId) : undefined
     } catch (error) {
       log.warn('adoption failed:', error)
       return undefined
@@ -333,6 +333,12 @@ export class TaskQueue {
     this.taskQueueAdoptForSession(sessionId)
     this.#typed.add(sessionId, instruction)
     return this.taskQueueGet(sessionId)
+  }
+
+  /** It isn't through, as after an agent's question, and nobody but its user can go on with it. */
+  taskQueueIsAwaited(sessionId: string): boolean {
+    const { status = 'idle', items = [] } = this.#table.peek(sessionId) ?? {}
+    return status !== 'idle' && items.some((task) => task.status !== 'done' && task.status !== 'logged')
   }
 
   /** Answers whether an agent that was just started takes input. */

@@ -1,6 +1,6 @@
 import { cliKeyFromCommand, commandWithoutKeys, keyHider, missingKeyText, withSwitch } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
+import { isResumeStyleCommand, toBareCommand, withConversation } from './agent-command.ts'
 
 test.each([
   ['claude -c', 'claude'],
@@ -33,6 +33,14 @@ test.each([
   ['vim -c set', 'vim -c set'],
 ])('%s without its old conversation is %s', (command, bare) => {
   expect(toBareCommand(command, cliKeyFromCommand(command))).toBe(bare)
+})
+
+test.each([
+  ['claude --settings "/a b/s.json" -c', 'claude --resume 1b2c --settings "/a b/s.json"'],
+  ['codex resume --last --yolo', 'codex resume 1b2c --yolo'],
+  ['vim -c set', 'vim -c set'],
+])('%s with a certain conversation is %s', (command, expected) => {
+  expect(withConversation(command, '1b2c')).toBe(expected)
 })
 
 test('only codex resumes with a sub-command', () => {

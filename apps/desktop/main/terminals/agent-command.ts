@@ -1,4 +1,4 @@
-import { type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, splitCommand, withSwitch } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { Places } from '../agents/places.ts'
@@ -25,6 +25,12 @@ export function toBareCommand(command: string, cli: CliKind | undefined): string
   const [, instead = ''] = /^\s*\|\|(.*)$/s.exec(others) ?? []
   if (cliKeyFromCommand(instead) === cli) return toBareCommand(instead, cli)
   return [program, ...AGENT_OF[cli].conversations.fresh(words)].join(' ') + others
+}
+
+/** The same command, going on with this very conversation: several agents may work in one folder. */
+export function withConversation(command: string, conversation: string): string {
+  const cli = cliKeyFromCommand(command)
+  return cli ? withSwitch(toBareCommand(command, cli), AGENT_OF[cli].conversations.certain(conversation)) : command
 }
 
 /** What a command that continues a conversation needs besides. */

@@ -56,6 +56,7 @@ export class EndedTerminals {
       hidden: session.hidden,
       endedAt: Date.now(),
       reason: 'timeout',
+      wasUsed: session.lastUserStdinAt > 0,
     })
     for (const id of [...this.#entries.keys()].slice(0, -ENDED_TERMS_CAP)) this.#entries.delete(id)
     this.listeners.emit()

@@ -45,7 +45,13 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const atRest: AgentOnScreen = { state: 'unknown', isAtShell: false, hasInputBox: true, isMenuOpen: false }
+const atRest: AgentOnScreen = {
+  state: 'unknown',
+  isAtShell: false,
+  hasInputBox: true,
+  isMenuOpen: false,
+  hasUnsentInput: false,
+}
 const noScreens: ScreenWatch = {
   feed: () => undefined,
   resize: () => undefined,
@@ -188,14 +194,19 @@ test('closing a terminal ends what was started in it, also what ignores the hang
   await until(() => expect(() => process.kill(pid, 0)).toThrow())
 })
 
-test('an idle terminal is closed without running what stands at its prompt, unless its agent asks', async () => {
+test('an idle terminal is closed without running what stands at its prompt, unless something waits there', async () => {
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  let asking = ''
-  const screens = { ...noScreens, agent: (id: string) => ({ ...atRest, isMenuOpen: id === asking }) }
+  // its agent asks, its user has begun a message, its queue has stopped
+  const waiting: string[] = []
+  const agent = (id: string) => ({ ...atRest, isMenuOpen: id === waiting[0], hasUnsentInput: id === waiting[1] })
+  const screens = { ...noScreens, agent }
   const bridge = makeBridge({ screens })
-  asking = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId
+  bridge.setAwaited((id) => id === waiting[2])
+  for (let count = 0; count < 3; count++) {
+    waiting.push(bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId)
+  }
   const ended = vi.fn()
   bridge.sessionEndSubscribers.add(ended)
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 })
@@ -209,9 +220,47 @@ test('an idle terminal is closed without running what stands at its prompt, unle
   expect(sent.at(-1)).toMatchObject({ event: 'onShellExit', value: { sessionId, timeout: true } })
   expect(existsSync(join(folder, 'ran-by-accident'))).toBe(false)
   expect(bridge.shellStreamEndedList()).toMatchObject([{ sessionId, reason: 'timeout' }])
-  expect(bridge.shellStreamList().map((info) => info.sessionId)).toEqual([asking])
+  expect(bridge.shellStreamList().map((info) => info.sessionId)).toEqual(waiting)
   expect([bridge.shellStreamKill(sessionId), bridge.shellStreamKill(sessionId)]).toEqual([true, false])
   expect(sent.at(-1)).toEqual({ event: 'onShellKilled', value: { sessionId } })
+})
+
+test('an agent whose terminal was closed for idleness or replaced unasked goes on with its own conversation', async () => {
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  mkdirSync(join(home, '.codex/sessions'), { recursive: true })
+  writeFileSync(join(home, '.codex/sessions/1.jsonl'), '')
+  writeFileSync(join(folder, 'codex'), '#!/bin/sh\necho "given: $*."', { mode: 0o755 })
+  const bridge = makeBridge()
+  const open = async (options: Partial<SpawnOptions> = {}) => {
+    const cmd = './codex --yolo'
+    const request = { kind: 'cli', meta: { cmd }, initialCommand: cmd, idleTimeoutMs: 1_800_000, ...options } as const
+    const { sessionId } = bridge.shellStreamSpawn(owner, folder, request)
+    await until(() => expect(outputOf(sessionId)).toMatch(/given: .*\.\s+[^\n]*\$ $/))
+    return { sessionId, given: /given: (.*)\./.exec(outputOf(sessionId))?.[1] }
+  }
+  const first = await open()
+  bridge.shellStreamNoteConversation(first.sessionId, 'c-1')
+  const second = await open({ replaces: first.sessionId, continues: true })
+  now += 31 * 60 * 1000
+  vi.advanceTimersByTime(5 * 60 * 1000)
+  expect(bridge.shellStreamList()).toEqual([])
+  // the agent's good-bye
+  bridge.shellStreamNoteConversation(second.sessionId, undefined)
+  const third = await open({ replaces: second.sessionId, continues: true })
+  const asked = await open({ replaces: third.sessionId })
+  bridge.shellStreamNoteConversation(asked.sessionId, '$(reboot)')
+  const last = await open({ replaces: asked.sessionId, continues: true })
+  vi.useRealTimers()
+  const goesOn = 'resume c-1 --yolo'
+  expect([first, second, third, asked, last].map(({ given }) => given)).toEqual([
+    '--yolo',
+    goesOn,
+    goesOn,
+    '--yolo',
+    '--yolo',
+  ])
 })
 
 test('silence alone closes no terminal in which something still runs', async () => {

@@ -24,6 +24,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
+import { withConversation } from './agent-command.ts'
 import { activityInFront, agentInFront, agentOnScreen, hasSleepingAgent } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
@@ -67,6 +68,9 @@ const log = logOf('Shell')
 /** What runs over there can't be seen from here, but a shell that waits says so at the end of its line. */
 const AT_PROMPT = /[$#%>❯][^\S\n]*$/
 
+/** It becomes a part of a command. */
+const CONVERSATION = /^\w[\w-]*$/
+
 export interface ShellBridgeOptions extends SessionSurroundings {
   readonly dataFolder: string
   readonly screens: ScreenWatch
@@ -103,6 +107,9 @@ export class ShellBridge implements Terminals {
   /** Which preset each terminal came from, as the terminal page last said. */
   #presetOf: Readonly<Record<string, string>> = {}
   readonly #instructionListeners = new Listeners<[string, string]>('[Shell] instruction')
+  /** By terminal, also of those that were closed for idleness: their users may want to go on. */
+  readonly #conversations = new Map<string, string>()
+  #isAwaited = (_sessionId: string): boolean => false
   /** The unfinished line of each agent terminal. */
   readonly #typedLines = new Map<string, TypedLine>()
   #isOver = false
@@ -148,10 +155,14 @@ export class ShellBridge implements Terminals {
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
     const { tapes, providers, dataFolder, home, screens } = this.#options
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
-    const { command, providerId, effectiveProviderId } = provided
+    const { providerId, effectiveProviderId } = provided
+    const conversation = options.continues ? this.#conversations.get(options.replaces ?? '') : undefined
+    const command = conversation ? withConversation(provided.command, conversation) : provided.command
     if (options.replaces) this.shellStreamKill(options.replaces)
     const { session, env } = startSession({ owner, cwd, options, provided, surroundings: this.#options })
     const { id, kind, cwd: folder, pty } = session
+    // it may be replaced again before its agent has said anything
+    if (conversation) this.#conversations.set(id, conversation)
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
       void typeInitialCommand(session, command, env, {
@@ -248,6 +259,7 @@ export class ShellBridge implements Terminals {
   }
 
   shellStreamKill(sessionId: string): boolean {
+    this.#conversations.delete(sessionId)
     const session = this.#sessions.get(sessionId)
     if (!session) return this.shellStreamDismissEnded(sessionId)
     session.isKilled = true
@@ -269,8 +281,13 @@ export class ShellBridge implements Terminals {
     })
   }
 
+  setAwaited(isAwaited: (sessionId: string) => boolean): void {
+    this.#isAwaited = isAwaited
+  }
+
   #closeIdle(session: Session): void {
-    if (this.#mayBeAtWork(session)) return
+    const { id } = session
+    if (this.#mayBeAtWork(session) || this.#options.screens.agent(id).hasUnsentInput || this.#isAwaited(id)) return
     session.exitReason = 'timeout'
     this.#ended.add(session)
     void this.#killSessionTree(session)
@@ -507,6 +524,13 @@ export class ShellBridge implements Terminals {
   shellStreamForegroundProcess(sessionId: string): string | undefined {
     const session = this.#sessions.get(sessionId)
     return session && lineForKeys(session.pty.pid)?.agent
+  }
+
+  shellStreamNoteConversation(sessionId: string, conversation: string | undefined): void {
+    // an agent that is ended along with its terminal says good-bye as well
+    if (!this.#sessions.get(sessionId)) return
+    if (conversation && CONVERSATION.test(conversation)) this.#conversations.set(sessionId, conversation)
+    else this.#conversations.delete(sessionId)
   }
 
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[] {

@@ -37,6 +37,8 @@ export interface EndedTerminal extends TerminalProfile {
   readonly hidden: boolean
   readonly endedAt: number
   readonly reason: 'timeout'
+  /** Somebody has typed there. */
+  readonly wasUsed: boolean
 }
 
 /**
@@ -68,6 +70,8 @@ export interface AgentOnScreen {
   readonly hasInputBox: boolean
   /** It waits for an answer, so a key that is typed now belongs to no instruction. */
   readonly isMenuOpen: boolean
+  /** Its user has begun a message to it. */
+  readonly hasUnsentInput: boolean
 }
 
 /**
@@ -139,6 +143,10 @@ export interface Terminals {
   /** Answers the names of terminals whose agent goes along with a switch. From now on they use `keptId`, or null: the new one. */
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[]
 
+  /** As its agent names the conversation that it holds. Nothing: the agent has left it. */
+  shellStreamNoteConversation(sessionId: string, conversation: string | undefined): void
+  /** Says whether something in a terminal waits for its user, who may come only the next morning. */
+  setAwaited(isAwaited: (sessionId: string) => boolean): void
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean
   shellStreamSetDoneNotify(sessionId: string, on: boolean): boolean
   shellStreamSetIdleTimeout(sessionId: string, idleTimeoutMs: number): boolean

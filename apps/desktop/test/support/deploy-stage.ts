@@ -57,7 +57,13 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
         unwatch: () => undefined,
         answersProgram: () => false,
         catchingUp: () => undefined,
-        agent: () => ({ state: 'unknown', isAtShell: false, hasInputBox: false, isMenuOpen: false }),
+        agent: () => ({
+          state: 'unknown',
+          isAtShell: false,
+          hasInputBox: false,
+          isMenuOpen: false,
+          hasUnsentInput: false,
+        }),
       },
       providers: {
         withOwnProvider: () => ({ ok: false, error: '' }),

@@ -14,12 +14,13 @@ export const attentionRows = {
   /**
    * `hasDraft`: a text that nobody has sent yet stands in the agent's input box, or its user has just typed. `isGone`: the
    * agent has ended, or never started, and has left the terminal to its shell; nothing while its user has another program
-   * in front.
+   * in front. `hasLeftRunning`: a server, a build or the like, which would end with the agent.
    */
   cliIdleStateGet: request<{
     state: CliIdleState
     isAsking: boolean
     hasDraft: boolean
+    hasLeftRunning: boolean
     isGone: boolean | undefined
   }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),

@@ -14,6 +14,7 @@ export const conversations: Conversations = {
   continuesOne: ([first]) => first?.toLowerCase() === 'resume',
   continuedWith: modelOfNow,
   fresh: withoutCodexResume,
+  certain: (conversation) => `resume ${conversation}`,
 }
 
 /** Our providers share one name, so a conversation goes on with any of them, but each has models of its own. */

@@ -1,13 +1,17 @@
 import { dirname, join } from 'node:path'
 import { amountOrZero, filledText, maybe, only, readJson, record, sameFolder, text } from '@kelvaron/shared'
 import { entriesOf, readText, statsOf } from '../../kit/folder-look.ts'
-import { readTailLines } from '../../kit/tail-lines.ts'
+import { readFirstLine, readTailLines } from '../../kit/tail-lines.ts'
 import type { Places } from '../places.ts'
-import { addRequest, type EndedTurn, type RoundTokens } from '../turns.ts'
+import { addRequest, type RoundTokens, type Used } from '../turns.ts'
 import { filesOf } from './provider-switch.ts'
 
 /** A conversation's file holds all of it, with what tools have answered. */
 const TAIL_BYTES = 512 * 1024
+
+/** A conversation's file begins with its name. */
+const beginning = record({ sessionId: filledText })
+const BEGINNING_BYTES = 64 * 1024
 
 /** One request to the model. It is written anew as its tools go on. */
 const request = record({
@@ -36,8 +40,6 @@ export async function usedSince(since: number, cwd: string, places: Places): Pro
   return others.length === 0 ? one : undefined
 }
 
-type Used = Pick<EndedTurn, 'model' | 'tokens'>
-
 async function usedIn(file: string, since: number): Promise<Used | undefined> {
   const known = new Set<string>()
   let model: string | undefined
@@ -51,7 +53,9 @@ async function usedIn(file: string, since: number): Promise<Used | undefined> {
     const { input, cached, tool, output, thoughts } = found.tokens
     tokens = addRequest(tokens, { input: input - cached + tool, output: output + thoughts, cacheRead: cached })
   }
-  return tokens && { ...(model && { model }), tokens }
+  if (!tokens) return undefined
+  const named = readJson(beginning, (await readFirstLine(file, BEGINNING_BYTES)) ?? '')
+  return { ...(model && { model }), tokens, conversation: named?.sessionId }
 }
 
 function conversationsOf(cwd: string, places: Places): readonly string[] {

@@ -96,13 +96,14 @@ test.each([
   }
   void store.restartTerminal('b')
   void store.restartTerminal('b')
-  await vi.advanceTimersByTimeAsync(10)
+  await vi.advanceTimersByTimeAsync(500)
   expect(tabs()).toEqual(['a', 'n', 'c'])
+  expect(main.calls).toContain('shellReorder ["a","n","c"]')
   expect(store.state().selectedId).toBe('n')
   expect(main.calls.filter((call) => call.startsWith('shellSpawn'))).toHaveLength(1)
 })
 
-test('a changed provider restarts an agent only once it is idle, and no message begun there is lost', async () => {
+test('a changed provider restarts an agent only once it is idle, and nothing begun there is lost', async () => {
   await start([
     session('a', { effectiveProviderId: 'p' }),
     session('b', { providerId: 'other', effectiveProviderId: 'p' }),
@@ -116,15 +117,27 @@ test('a changed provider restarts an agent only once it is idle, and no message 
   await vi.advanceTimersByTimeAsync(5000)
   expect([...store.state().refreshing]).toEqual(['a'])
   expect(main.calls.some((call) => call.startsWith('shellKill'))).toBe(false)
-  main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: true })
-  main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
-  await vi.advanceTimersByTimeAsync(10_000)
-  main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: true, hasDraft: false })
-  await vi.advanceTimersByTimeAsync(10_000)
+  // in the end another program stands there
+  const held = [{ hasDraft: true }, { isAsking: true }, { hasLeftRunning: true }, { isGone: undefined }]
+  for (const reason of held) {
+    main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: false, ...reason })
+    main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
+    await vi.advanceTimersByTimeAsync(10_000)
+  }
   expect(tabs()).toEqual(['a', 'b', 'c', 'd', 'e'])
-  main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: false })
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: false })
   await vi.advanceTimersByTimeAsync(3000)
   expect(tabs()).toEqual(['n', 'b', 'c', 'd', 'e'])
+  expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain('"continues":true')
+})
+
+test('a changed provider ends no shell in which its user works since he has left the agent', async () => {
+  await start([session('a', { effectiveProviderId: 'p' })])
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: true })
+  tellPage('kelvaron:cli-provider-updated', { id: 'p', cli: 'claude', global: true })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(main.calls.some((call) => call.startsWith('shellSpawn'))).toBe(false)
+  expect(store.state().refreshing.size).toBe(0)
 })
 
 test('a terminal that asked before the page was loaded is shown as asking until it is answered', async () => {
@@ -162,15 +175,19 @@ test('only terminals whose agents are at work are asked about before they close'
   expect(main.calls.filter((call) => call.startsWith('shellKill'))).toEqual(['shellKill a', 'shellKill b'])
 })
 
-test('a terminal that has ended says so, and Enter opens it again', async () => {
+test.each([
+  ['ended by its user begins anew', {}, 'ended', false],
+  ['closed for idleness goes on', { timeout: true }, 'timeout', true],
+])('a terminal that has ended says so, and Enter opens it again: one %s', async (_case, how, status, continues) => {
   await start([session('a')])
   main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
-  main.push('onShellExit', { sessionId: 'a', code: 0 })
-  expect(statusOf(store.state(), store.state().panes[0]!)).toBe('ended')
+  main.push('onShellExit', { sessionId: 'a', code: 0, ...how })
+  expect(statusOf(store.state(), store.state().panes[0]!)).toBe(status)
   store.typedInto('a', 'x')
   store.typedInto('a', '\r')
   await vi.advanceTimersByTimeAsync(10)
   expect(tabs()).toEqual(['n'])
+  expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain(`"continues":${continues}`)
   expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
 })
 

@@ -150,6 +150,10 @@ export class PanelStore extends PageState<PanelState> {
     const panes = movePane(this.state().panes, from, to)
     if (panes === this.state().panes) return
     this.set({ panes })
+    this.#tellOrder()
+  }
+
+  #tellOrder(): void {
     clearTimeout(this.#reorderTimer)
     this.#reorderTimer = setTimeout(() => {
       void callBridge(
@@ -201,15 +205,19 @@ export class PanelStore extends PageState<PanelState> {
     return answer.sessionId
   }
 
-  /** Opens the same terminal again, in its place. `keepFocus` leaves selection and keyboard where they are. */
-  async restartTerminal(sessionId: string, keepFocus = false): Promise<void> {
+  /**
+   * Opens the same terminal again, in its place. One that its user hasn't ended himself goes on with its conversation.
+   * `isUnasked` also leaves selection and keyboard where they are.
+   */
+  async restartTerminal(sessionId: string, isUnasked = false): Promise<void> {
     const pane = this.#pane(sessionId)
     if (!pane || this.#restarting.has(sessionId)) return
     this.#restarting.add(sessionId)
     const request = requestForPane(pane, this.#opened.get(sessionId), this.state().presets)
-    const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId })
+    const continues = isUnasked || this.state().agentStates.get(sessionId) === 'timeout'
+    const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId, continues })
     this.#restarting.delete(sessionId)
-    if (answer?.sessionId) this.#restarted(this.#pane(sessionId) ?? pane, answer, request, keepFocus)
+    if (answer?.sessionId) this.#restarted(this.#pane(sessionId) ?? pane, answer, request, isUnasked)
     else showProblem('终端重启失败', answer?.error || '未知错误')
   }
 
@@ -225,6 +233,8 @@ export class PanelStore extends PageState<PanelState> {
       selectedId: selectedId === old.sessionId ? sessionId : selectedId,
       focusId: focusId === old.sessionId ? sessionId : focusId,
     })
+    // there it comes last
+    this.#tellOrder()
     if (!keepFocus) this.select(sessionId)
   }
 

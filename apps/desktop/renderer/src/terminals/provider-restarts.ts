@@ -5,8 +5,8 @@ import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
 
 /** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
 const REFRESH_MS = 400
-/** Nothing tells when a message that was begun in an agent is sent or deleted. */
-const DRAFT_MS = 2000
+/** Nothing tells when a message that was begun in an agent is sent or deleted, or when a server ends that it has started. */
+const HELD_MS = 2000
 
 interface Restarting {
   isRestarting(sessionId: string): boolean
@@ -15,7 +15,7 @@ interface Restarting {
 
 /**
  * An agent that stays with a provider has read it when it started, so it restarts with the changed one as soon as it is
- * idle and holds no message that the user has begun. Those that go along with the settings read them anew by themselves.
+ * idle and nothing would be lost by that. Those that go along with the settings read them anew by themselves.
  */
 export class ProviderRestarts {
   readonly #panel: PanelAccess
@@ -63,7 +63,7 @@ export class ProviderRestarts {
 
   #restartIdle(): void {
     for (const sessionId of this.#panel.state().refreshing) {
-      if (this.#isIdle(sessionId)) void this.#restartWithoutDraft(sessionId)
+      if (this.#isIdle(sessionId)) void this.#restartWithoutLoss(sessionId)
     }
   }
 
@@ -73,11 +73,17 @@ export class ProviderRestarts {
     return pane !== undefined && state.refreshing.has(sessionId) && !isPaneBusy(state, pane)
   }
 
-  async #restartWithoutDraft(sessionId: string): Promise<void> {
+  async #restartWithoutLoss(sessionId: string): Promise<void> {
     const answer = await callBridge('cliIdleStateGet', sessionId)
     if (!this.#isIdle(sessionId)) return
-    if (answer?.hasDraft || answer?.isAsking) return this.#lookAfter(DRAFT_MS)
-    this.#panel.set({ refreshing: without(this.#panel.state().refreshing, sessionId) })
-    this.#terminals.restart(sessionId)
+    const { agentStates, refreshing } = this.#panel.state()
+    const hasEnded = ['exited', 'timeout'].includes(agentStates.get(sessionId) ?? '')
+    if (answer && !hasEnded) {
+      const { hasDraft, isAsking, hasLeftRunning, isGone } = answer
+      if (hasDraft || isAsking || hasLeftRunning || isGone === undefined) return this.#lookAfter(HELD_MS)
+    }
+    this.#panel.set({ refreshing: without(refreshing, sessionId) })
+    // who has left the agent works in its shell
+    if (hasEnded || !answer?.isGone) this.#terminals.restart(sessionId)
   }
 }
