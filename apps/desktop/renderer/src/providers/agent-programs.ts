@@ -15,6 +15,8 @@ export class AgentPrograms {
   #looking: ReturnType<typeof setInterval> | undefined
   /** A command was started that brings a program, and may end at any time. */
   #isInstalling = false
+  /** The terminal of each agent's last installation: a second one beside it would spoil both. */
+  readonly #terminals = new Map<string, string>()
 
   /** `onInstalling` shows the terminals, where the commands run. */
   constructor(store: ModelsStore, onInstalling: () => void) {
@@ -61,23 +63,32 @@ export class AgentPrograms {
   }
 
   install(runtime: CliRuntime): Promise<void> {
-    return this.#runInTerminal(runtime.installCommand, `安装 ${labelOf(runtime.cli)}`)
+    return this.#runInTerminal(runtime.installCommand, `安装 ${labelOf(runtime.cli)}`, runtime.cli)
   }
 
   installFromMirror(runtime: CliRuntime): Promise<void> {
-    return this.#runInTerminal(runtime.mirrorInstallCommand, `镜像安装 ${labelOf(runtime.cli)}`)
+    return this.#runInTerminal(runtime.mirrorInstallCommand, `镜像安装 ${labelOf(runtime.cli)}`, runtime.cli)
   }
 
   installMirror(runtime: CliRuntime): Promise<void> {
     return this.#runInTerminal(runtime.mirrorConfigCommand, '配置 npm 镜像源')
   }
 
-  #runInTerminal(initialCommand: string, label: string): Promise<void> {
+  #runInTerminal(initialCommand: string, label: string, cli = label): Promise<void> {
     return this.#store.press(async () => {
+      const before = this.#terminals.get(cli)
+      const open = before && (await callBridge('shellList'))?.sessions.some(({ sessionId }) => sessionId === before)
+      if (before && open) {
+        tellPage('kelvaron:show-terminal', before)
+        this.#onInstalling()
+        this.#store.say({ tone: 'good', text: '上次的安装在这个终端里。要重新安装，先关闭它' })
+        return
+      }
       const options = { kind: 'local', initialCommand, label, group: '环境准备' } as const
       const { answer, failure } = await askBridge('shellSpawn', '', options)
       if (answer?.sessionId) {
         this.#isInstalling = true
+        this.#terminals.set(cli, answer.sessionId)
         tellPage('kelvaron:show-terminal', answer.sessionId)
         this.#onInstalling()
       } else {
