@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { commandsIn } from './command-line.ts'
+import { commandsIn, conditionOf } from './command-line.ts'
 
 test.each([
   ['cd app && sudo -u app nohup ./run.sh stop >log 2>&1; \\cp -a x y | /bin/cat', ['cd', './run.sh', 'cp', 'cat']],
@@ -14,3 +14,16 @@ test.each([
 ])('%s starts %j', (line, programs) => {
   expect(commandsIn(line).map(({ program }) => program)).toEqual(programs)
 })
+
+test.each([
+  ['[ -f .env ] && source .env', '[ -f .env ]'],
+  ['test -d logs && rm -r logs && mkdir logs', 'test -d logs'],
+  ['[[ -f 备份 ]] && cat 备份 | sh', '[[ -f 备份 ]]'],
+  ['test -f app.jar', undefined],
+  ['[ -f a ] && [ -f b ]', undefined],
+  ['! [ -f a ] && ./a', undefined],
+  ['[ -f a ] || ./a', undefined],
+  ['[ "$(git pull)" = new ] && ./a', undefined],
+  ['[ -f a ] && ./a; ./b', undefined],
+  ['cd a && ./b', undefined],
+])('%s does nothing without %s', (line, condition) => expect(conditionOf(line)).toBe(condition))

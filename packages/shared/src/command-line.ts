@@ -74,6 +74,23 @@ export function cdTargetOf(line: string): string | undefined {
   return first?.program === 'cd' ? first.args.at(-1)?.text : undefined
 }
 
+/** Nothing but its status can be meant by it. */
+export const ONLY_TESTS = /^(?:test|\[\[?)$/
+
+/**
+ * The condition of `[ -f .env ] && source .env`: where it doesn't hold, the line does nothing and ends with 1, as if it had
+ * failed.
+ */
+export function conditionOf(line: string): string | undefined {
+  const [first, ...others] = commandsIn(line)
+  if (!first || first.isApart || !ONLY_TESTS.test(first.program) || !line.trim().startsWith(first.text))
+    return undefined
+  // `[ "$(git pull)" = new ]` does something itself, and would not do it twice
+  if (/[`(]/.test(first.text)) return undefined
+  const dependsOnIt = others.every(({ joint }) => joint === '&&' || joint === '|')
+  return dependsOnIt && others.some(({ program }) => !ONLY_TESTS.test(program)) ? first.text : undefined
+}
+
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */
 export function takesAway(line: string): boolean {
   return commandsIn(line).some(({ program }) => program === 'mv')

@@ -6,7 +6,7 @@ import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { type Claim, STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
-import { type DeploySsh, isFine, onlyReads, type SshSession, STOPPED } from './ssh.ts'
+import { type DeploySsh, hasOnlyShown, isFine, onlyReads, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
 import type {
   CommandOptions,
@@ -339,7 +339,7 @@ export class DeployMainSession implements MainSession {
 const stopped = (output: string): CommandResult => ({ ok: false, output, note: STOPPED, isRunning: true })
 
 function ended(end: Extract<CommandEnd, { state: 'free' }>, command: string): CommandResult {
-  const ok = isFine(end, command)
+  const ok = isFine(end, command) || hasOnlyShown(end, command)
   const note = !ok && end.status !== 0 ? { note: `命令失败，退出码 ${end.status}` } : {}
   return { ok, output: end.output, ...note, isRunning: false }
 }

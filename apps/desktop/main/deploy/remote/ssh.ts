@@ -1,5 +1,5 @@
 import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
-import { commandsIn } from '@kelvaron/shared/command-line'
+import { commandsIn, ONLY_TESTS } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { inTime } from '../../kit/in-time.ts'
 import { logOf } from '../../kit/log.ts'
@@ -412,9 +412,6 @@ const LOOKS_FOR = /^(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|
 /** These never fail without a word, so behind a search that has found nothing they have not run at all. */
 const FAILS_ALOUD = /^(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)$/
 
-/** Nothing but its status can be meant by it. */
-const ONLY_TESTS = /^(?:test|\[\[?)$/
-
 /**
  * Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called, nor is
  * `test -f app.jar`: nothing may follow it where that fails.
@@ -430,6 +427,18 @@ function mayHaveFoundNothing(command: string): boolean {
     programs.every((program) => LOOKS_FOR.test(program) || FAILS_ALOUD.test(program)) &&
     !programs.every((program) => ONLY_TESTS.test(program))
   )
+}
+
+/** They print what others have written. */
+const SHOWS_TEXT = /^(?:cd|echo|cat|tail|head|less|more|[efz]?grep)$/
+/** Of a failure of its own a program says who it is. */
+const OWN_WORDS = /^(?:-?\w*sh|cd|cat|tail|head|less|more|\w*grep): /
+
+/** A log may tell of failures without `tail` having failed. */
+export function hasOnlyShown({ status, output }: Extract<CommandEnd, { state: 'free' }>, command: string): boolean {
+  if (status !== 0) return false
+  const showsText = commandsIn(command).every(({ program, writes }) => SHOWS_TEXT.test(program) && writes.length === 0)
+  return showsText && !output.split('\n').some((line) => OWN_WORDS.test(line) && CMD_ERR_RE.test(line))
 }
 
 /** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */

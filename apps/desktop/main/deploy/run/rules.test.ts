@@ -13,7 +13,7 @@ import {
   parseReadyPid,
   readyLogMarker,
 } from '../remote/readiness.ts'
-import { isFine } from '../remote/ssh.ts'
+import { hasOnlyShown, isFine } from '../remote/ssh.ts'
 import {
   hardenCommand,
   hasNoSource,
@@ -84,6 +84,16 @@ describe('commands', () => {
     ['if grep -q x a; then ./deploy; fi', false],
   ])('%s says nothing and fails: it may only have found nothing: %s', (command, may) =>
     expect(isFine({ state: 'free', status: 1, output: '' }, command)).toBe(may),
+  )
+
+  test.each([
+    ['tail -n 3 app.log', 'db: Connection refused', true],
+    ['cd logs && sudo cat app.log | grep -i error', 'open a: Permission denied', true],
+    ['cat gone; cat app.log', 'cat: gone: No such file or directory\nup', false],
+    ['sh stop.sh; tail app.log', 'db: Connection refused', false],
+    ['cat a >b', 'a: Permission denied', false],
+  ])('%s only shows that somebody else has failed: %s: %s', (command, output, may) =>
+    expect(hasOnlyShown({ state: 'free', status: 0, output }, command)).toBe(may),
   )
 
   test.each([

@@ -226,6 +226,17 @@ test('a failed command is asked about, and only it runs again', async () => {
   expect(learnt()).toMatchObject([{ stepId: 'a', index: 2, newCmd: 'echo mended' }])
 })
 
+test('a command whose condition does not hold has not failed', async () => {
+  const command = '[ -f .env ] && sh broken'
+  results[command] = { ok: false, output: '', note: '命令失败，退出码 1' }
+  const publish = (...commands: string[]) =>
+    runner().deployExecute(order({ steps: [card('a', 'custom', [...commands, command])] }))
+  expect(await publish()).toMatchObject({ ok: true })
+  expect(questions()).toEqual([])
+  expect(await publish('touch .env')).toMatchObject({ ok: false })
+  expect(questions()).toHaveLength(1)
+})
+
 test('what a model proposes stands in the question, ready to be sent, and is learnt only then', async () => {
   results['git pull'] = { ok: false, output: 'conflict', note: '命令失败，退出码 1' }
   // a model may not talk a failure away either

@@ -1,5 +1,5 @@
 import { type DeployStep, nameInPath } from '@kelvaron/shared'
-import { commandsIn } from '@kelvaron/shared/command-line'
+import { commandsIn, conditionOf } from '@kelvaron/shared/command-line'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { isBlankProbe } from '../remote/readiness.ts'
@@ -187,6 +187,11 @@ export class StepLoop {
   async #execute(step: DeployStep, command: string, mayRepair: boolean): Promise<Attempt> {
     const { report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
+    const condition = conditionOf(command)
+    if (condition && (await this.#session.sshExec(`${condition} || echo no`)).output.trim() === 'no') {
+      say('（条件不成立，后面的不用执行）')
+      return { state: 'passed' }
+    }
     const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
     endIfStopped(this.#tools)
     const { ok, output, note, isRunning } = result
