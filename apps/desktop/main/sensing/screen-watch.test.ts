@@ -65,6 +65,16 @@ test.each([
   expect(events.filter((event) => event === 'prompt')).toHaveLength(prompts)
 })
 
+test('a terminal without an agent tells whether its shell waits, also where the system names no program', async () => {
+  const atShell = []
+  for (const data of ['PS C:\\app> ', 'ping -t relay\r\n', 'Reply from 10.0.0.1\r\n', '\r\nPS C:\\app> ']) {
+    watcher.feed('plain', data, { kind: 'local', cols: 80, rows: 24, noticesOnly: false })
+    await wait(1)
+    atShell.push(watcher.agent('plain').isAtShell)
+  }
+  expect(atShell).toEqual([true, false, false, true])
+})
+
 test('a question is told once, however small its pane gets, and the next one anew', async () => {
   const ids: string[] = []
   watcher.onCliPermissionDetected(({ promptId }) => ids.push(promptId))

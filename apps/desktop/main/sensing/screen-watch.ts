@@ -20,6 +20,7 @@ import { ProgramInFront } from './program-in-front.ts'
 import { PROMPT_LINES } from './prompt-reading.ts'
 import { questionAbove } from './question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './screen-model.ts'
+import { showsShell } from './screen-reading.ts'
 import type { AgentReading, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
 import { colourAnswers } from './terminal-colours.ts'
 
@@ -34,6 +35,7 @@ interface WatchedTerminal {
   readonly prompts: PromptWatch
   /** Only agent terminals have one. */
   readonly idle: IdleWatch | undefined
+  readonly agent: AgentView
   /** A task was armed before the terminal printed anything, so its size isn't known yet. */
   isSizeKnown: boolean
   /** The terminal isn't smaller than a screen can be read in, so its cursor is where the screen has it. */
@@ -60,15 +62,9 @@ export class ScreenWatcher implements Sensing {
   readonly #goneListeners = new Listeners<[sessionId: string, promptId: string]>('[CliPerm] gone')
   readonly #askingListeners = new Listeners<[sessionId: string, isAsking: boolean]>('[CliPerm] asking')
   readonly #questionListeners = new Listeners<[sessionId: string, question: string]>('[CliIdle] question')
-  /** What there is to say of a terminal that has printed nothing, or has ended, or was opened for no agent. */
-  readonly #nobody = new AgentView({
-    screen: new ScreenModel(DEFAULT_SIZE, 0),
-    reports: new AgentReports(),
-    prompts: { isPending: false },
-    question: { isOpen: false },
-    past: new AgentPast(),
-    inFront: { rules: COMMON_RULES, isShell: false },
-  })
+  readonly #blank = new ScreenModel(DEFAULT_SIZE, 0)
+  /** What there is to say of a terminal that has printed nothing, or has ended. */
+  readonly #nobody = this.#withoutAgent(() => false)
   #consumer: TaskConsumer | undefined
   #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
   #activity: (sessionId: string) => Promise<ProgramActivity | undefined> = async () => undefined
@@ -141,7 +137,7 @@ export class ScreenWatcher implements Sensing {
   }
 
   agent(sessionId: string): AgentReading {
-    return this.#idle(sessionId)?.agent ?? this.#nobody
+    return this.#terminals.get(sessionId)?.agent ?? this.#nobody
   }
 
   getArmedTaskId(sessionId: string): string {
@@ -288,9 +284,27 @@ export class ScreenWatcher implements Sensing {
     })
     const colours = () => colourAnswers(this.#theme())
     screen.onAnswer(colours, (data) => this.answersProgram(sessionId) && this.replies.emit(sessionId, data))
-    const watched = { screen, prompts, idle, isSizeKnown: true, hasOwnSize: false }
+    const agent = idle?.agent ?? this.#withoutAgent(() => showsShell(screen))
+    const watched = { screen, prompts, idle, agent, isSizeKnown: true, hasOwnSize: false }
     this.#terminals.set(sessionId, watched)
     return watched
+  }
+
+  /** Of a terminal that was opened for no agent only its shell is known. */
+  #withoutAgent(isAtShell: () => boolean): AgentView {
+    return new AgentView({
+      screen: this.#blank,
+      reports: new AgentReports(),
+      prompts: { isPending: false },
+      question: { isOpen: false },
+      past: new AgentPast(),
+      inFront: {
+        rules: COMMON_RULES,
+        get isShell() {
+          return isAtShell()
+        },
+      },
+    })
   }
 
   #watchAgent(
