@@ -36,7 +36,7 @@ export async function settingsReaders(cli: CliKind, places: Places): Promise<Set
 }
 
 /** They stand above all others that it reads. */
-function hasOwnSettings(command: readonly string[]): boolean {
+export function hasOwnSettings(command: readonly string[]): boolean {
   return command.some((word) => word.includes(SESSION_SETTINGS_FOLDER))
 }
 

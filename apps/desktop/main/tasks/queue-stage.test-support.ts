@@ -8,6 +8,7 @@ import {
 } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import type { AgentReading, TaskConsumer } from '../sensing/sensing.ts'
+import type { LineEnd } from '../terminals/typed-line.ts'
 import { type QueueSensing, TaskQueue } from './task-queue.ts'
 import type { QueueTerminals } from './task-queue-pump.ts'
 
@@ -25,8 +26,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<Age
   isStill?: boolean
   /** The user types at this moment. */
   types?: boolean
-  /** He presses Enter. */
-  enters?: boolean
+  /** What he has made of the text in the box. */
+  lineEnd?: LineEnd
   /** Letters that he hasn't sent. */
   typedText?: string
   output?: string
@@ -35,7 +36,6 @@ export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<Age
 export function queueStage(storePath = '', eventFolder = '') {
   const open = new Map<string, StageTerminal>()
   const typedAt = new Map<string, number>()
-  const enteredAt = new Map<string, number>()
   const written: string[] = []
   const pasted = new Map<string, string>()
   const armed = new Map<string, string>()
@@ -69,7 +69,8 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamGetKind: (sessionId) => open.get(sessionId) && (open.get(sessionId)?.kind ?? 'cli'),
     shellStreamGetPermMode: (sessionId) => open.get(sessionId)?.permMode ?? 'confirm',
     shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
-    shellStreamLastUserEnterAt: (sessionId) => enteredAt.get(sessionId) ?? 0,
+    shellStreamLineEnd: (sessionId, since) =>
+      (typedAt.get(sessionId) ?? 0) > since ? open.get(sessionId)?.lineEnd : undefined,
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
     shellStreamForegroundProcess: (sessionId) => open.get(sessionId)?.process ?? '101',
@@ -163,8 +164,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     /** Opens a terminal, or changes what its screen says. */
     terminal(sessionId: string, change: StageTerminal = {}): void {
       const before = open.get(sessionId)?.state
-      if (change.types || change.enters) typedAt.set(sessionId, steadyNow())
-      if (change.enters) enteredAt.set(sessionId, steadyNow())
+      if (change.types) typedAt.set(sessionId, steadyNow())
       open.set(sessionId, { state: 'idle', ...open.get(sessionId), ...change })
       if (before && change.state && change.state !== before) onAgentState(sessionId, change.state)
     },

@@ -1,6 +1,6 @@
 import { read, taskInput } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { queueStage, statuses } from './queue-stage.test-support.ts'
+import { queueStage, type StageTerminal, statuses } from './queue-stage.test-support.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000_000 })
@@ -610,9 +610,10 @@ describe('Enter', () => {
     expect(list()).toEqual(['a:aborted', 'b:queued'])
   })
 
-  test.each([
+  test.each<[string, StageTerminal, number, string[]]>([
     ['again where Ctrl+C has taken that out with its user’s letters', {}, 2, [ENTER]],
-    ['once only where he has sent it himself', { enters: true }, 1, []],
+    ['again where he has sent a message of his own after that', { lineEnd: 'cleared', hasWorked: true }, 2, [ENTER]],
+    ['once only where he has sent it himself', { lineEnd: 'sent' }, 1, []],
   ])('comes after the same text %s', async (_, change, pastes, keys) => {
     const { terminal, written, list } = started('a')
     terminal(T, { types: true, typedText: 'and', hasUnsentInput: true, hasWorked: false })
@@ -624,6 +625,17 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(5000)
     expect(written.slice(pastes)).toEqual(keys)
     expect(list()).toEqual(['a:executing'])
+  })
+
+  test('never comes after a text that its user has cleared, to have the agent do something else', async () => {
+    const { terminal, written, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(100)
+    terminal(T, { types: true, lineEnd: 'cleared', typedText: 'first', hasUnsentInput: true, boxText: 'first' })
+    await vi.advanceTimersByTimeAsync(1000)
+    terminal(T, { types: true, typedText: '', hasUnsentInput: false, hasEmptyBox: true, boxText: '', hasWorked: true })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written).toHaveLength(1)
+    expect(list()).toEqual(['a:aborted', 'b:queued'])
   })
 
   test('is left to the user who has typed since', async () => {

@@ -4,6 +4,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentReading, Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+import type { LineEnd } from '../terminals/typed-line.ts'
 import { isOtherInFront, isShellInFront, presenceOf } from './agent-presence.ts'
 import { isFromPrompt, PROMPT_ECHOES } from './task-prompt.ts'
 
@@ -66,7 +67,7 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamRunCommand'
   | 'shellStreamGetKind'
   | 'shellStreamLastUserStdinAt'
-  | 'shellStreamLastUserEnterAt'
+  | 'shellStreamLineEnd'
   | 'shellStreamTypedText'
   | 'shellStreamForegroundProgram'
   | 'shellStreamAgentInFront'
@@ -403,7 +404,8 @@ export class TaskSubmissions {
       return
     }
     submission.wasAsked ||= agent.isAsking || agent.wasAnsweredSince(submission.startedAt)
-    submission.hadLetters ||= this.#hasLetters(submission)
+    // what he writes after Ctrl+C is his own
+    submission.hadLetters ||= !this.#lineEnd(submission) && this.#hasLetters(submission)
     const mustWait = presence === 'asleep' || agent.isAsking || agent.isLeaving
     if (mustWait || this.#isTyping(submission)) {
       this.#postpone(submission)
@@ -440,20 +442,25 @@ export class TaskSubmissions {
   /** An Enter that the agent reads only later would answer whatever it asks until then. */
   #lookForText(submission: Submission): void {
     delete submission.stoodAt
+    const { sessionId, wasAsked, hadLetters } = submission
     const hasWorked = this.#hasWorked(submission)
-    const isTouched = submission.wasAsked || this.#hasTyped(submission)
-    const isLost = submission.wasAsked ? hasWorked === false : !hasWorked && this.#isTakenOut(submission)
+    const isTouched = wasAsked || this.#hasTyped(submission)
+    // Ctrl+C takes the text out of the box, and its user may have sent a message of his own since
+    const end = wasAsked ? undefined : this.#lineEnd(submission)
+    const isCleared = end === 'cleared' || (end === undefined && !hasWorked)
+    const isLost = wasAsked ? hasWorked === false : hadLetters && isCleared
     if (isLost) this.#pasteAgainOnceEmpty(submission)
+    else if (end === 'cleared' && hasWorked !== false) this.#refuse(submission)
     // who answered the prompt, or typed, has sent the text as well
-    else if (isTouched && hasWorked !== false) this.forget(submission.sessionId)
+    else if (isTouched && hasWorked !== false) this.forget(sessionId)
     else if (!isLate(submission) || !this.#agent(submission).hasEmptyBox) {
       this.#later(submission, LOOK_MS, () => this.#enter(submission))
     } else this.#refuse(submission)
   }
 
-  /** Ctrl+C takes the text out of the box together with what its user has written behind it. */
-  #isTakenOut({ sessionId, hadLetters, startedAt }: Submission): boolean {
-    return hadLetters && this.#terminals.shellStreamLastUserEnterAt(sessionId) <= startedAt
+  /** What its user has made of the text. */
+  #lineEnd({ sessionId, startedAt }: Submission): LineEnd | undefined {
+    return this.#terminals.shellStreamLineEnd(sessionId, startedAt)
   }
 
   #postpone(submission: Submission): void {

@@ -1,5 +1,6 @@
 import { cliKeyFromCommand } from '@kelvaron/shared'
 import { agentOfCommand, INTERPRETER, namesOf } from '../agents/agent-commands.ts'
+import { hasOwnSettings } from '../agents/settings-readers.ts'
 import { groupAtWork, isShell, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
 import type { AgentInFront, ProgramActivity } from './terminals.ts'
 
@@ -51,6 +52,22 @@ export async function activityInFront(firstPid: number, startCommand = ''): Prom
       isAtRest: group.every(({ isAtRest }) => isAtRest),
       workMs: group.reduce((sum, { workMs }) => sum + workMs, 0),
     }
+  } catch {
+    // the terminal has just ended
+    return undefined
+  }
+}
+
+/**
+ * Whether the agent that a terminal was opened for was started with settings from here. Nothing where it isn't in front, or
+ * the system doesn't tell.
+ */
+export async function hasSettingsFromHere(firstPid: number, startCommand = ''): Promise<boolean | undefined> {
+  if (process.platform === 'win32') return undefined
+  try {
+    const cli = cliKeyFromCommand(startCommand)
+    const agent = (await groupAtWork(firstPid)).find(({ command }) => agentOfCommand(command) === cli)
+    return agent && hasOwnSettings(agent.command)
   } catch {
     // the terminal has just ended
     return undefined

@@ -15,6 +15,7 @@ import type { IPty } from '@lydell/node-pty'
 import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { PacedWriter } from './paced-writer.ts'
+import type { ProvidedCommand } from './session-provider.ts'
 import type { SshLogin } from './ssh-login.ts'
 import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 import type { WindowFeed } from './window-feed.ts'
@@ -43,10 +44,12 @@ export interface Session {
   readonly meta?: TerminalMeta
   readonly hidden: boolean
   readonly createdAt: number
-  readonly providerId: string | null
+  /** What its agent was started with when the terminal opened. */
+  readonly started: Pick<ProvidedCommand, 'providerId' | 'effectiveProviderId'>
+  providerId: string | null
   effectiveProviderId: string | null
-  /** Its agent has no provider of its own from the start: it goes along with whatever is switched on. */
-  readonly goesAlong: boolean
+  /** Its agent has no provider of its own: it goes along with whatever is switched on. */
+  goesAlong: boolean
   label: string
   permMode: PermMode
   idleTimeoutMs: number

@@ -386,6 +386,34 @@ test('an agent starts without what the shell’s own files export, and its follo
   expect(inUse()).toEqual([...others, null])
 })
 
+test('an agent that its user starts anew from the shell keeps its provider only with the settings of its terminal', async () => {
+  writeFileSync(join(folder, 'claude'), '#!/bin/sh\necho "<$*>"\ncat\n', { mode: 0o755 })
+  const file = join(folder, 'cli-provider-sessions/own.json')
+  const bridge = makeBridge({
+    providers: {
+      withOwnProvider: () => ({ ok: true, settings: { option: '--settings', file } }),
+      resolveLiveProviderId: () => 'live',
+      mayGetAddress: () => false,
+    },
+    environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home },
+  })
+  const request = { kind: 'cli', initialCommand: 'claude', meta: { cmd: 'claude' }, providerId: 'own' } as const
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, request)
+  await until(() => expect(outputOf(sessionId)).toContain(`<--settings ${file}>`))
+  const lines = [
+    ['claude -c', null],
+    ['claude --settings "$PELORA_SETTINGS" -c', 'own'],
+  ] as const
+  for (const [line, id] of lines) {
+    bridge.shellStreamUserInput(sessionId, '\x03')
+    await until(() => expect(outputOf(sessionId)).toMatch(/\$ $/))
+    bridge.shellStreamUserInput(sessionId, `${line}\r`)
+    const told = { event: 'onShellProviderChanged', value: { sessionId, providerId: id, effectiveProviderId: id } }
+    await vi.waitFor(() => expect(sent).toContainEqual(told), 5000)
+    expect(bridge.shellStreamList()).toMatchObject([{ providerId: id, effectiveProviderId: id }])
+  }
+})
+
 test('the command that a terminal was opened for reaches no question of the shell’s files, and no program of its user', async () => {
   const help = 'until [ -e told ]; do sleep 0.1; done; exit'
   const agent = `#!/bin/sh\nif [ "$1" = --help ]; then ${help}; fi\necho welcome\nexec sed "s/.*/<&>/"\n`

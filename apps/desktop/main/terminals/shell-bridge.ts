@@ -33,6 +33,7 @@ import { HeldShells } from './held-shells.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
+import { ProvidersInForce } from './provider-in-force.ts'
 import { identityOf } from './session-identity.ts'
 import { applyProvider, type SessionProviders } from './session-provider.ts'
 import {
@@ -60,13 +61,16 @@ import type {
   TerminalOwner,
   Terminals,
 } from './terminals.ts'
-import { SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
+import { type LineEnd, SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('Shell')
 
 /** What runs over there can't be seen from here, but a shell that waits says so at the end of its line. */
 const AT_PROMPT = /[$#%>❯][^\S\n]*$/
+
+/** Enter, Ctrl+C: by these an agent is started from the shell, and ended. */
+const STARTS_OR_ENDS = /[\r\x03]/
 
 /** It becomes a part of a command. */
 const CONVERSATION = /^\w[\w-]*$/
@@ -103,6 +107,7 @@ export class ShellBridge implements Terminals {
   readonly #redraws: ForcedRedraws
   readonly #heldShells = new HeldShells()
   readonly #fallbacks: ResumeFallbacks
+  readonly #providersInForce = new ProvidersInForce((session, goesAlong) => this.#agentCame(session, goesAlong))
   readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
   /** Which preset each terminal came from, as the terminal page last said. */
   #presetOf: Readonly<Record<string, string>> = {}
@@ -256,6 +261,7 @@ export class ShellBridge implements Terminals {
     this.#watchdog.forget(session.id)
     this.#redraws.forget(session.id)
     this.#heldShells.discard(session.id)
+    this.#providersInForce.forget(session.id)
   }
 
   shellStreamKill(sessionId: string): boolean {
@@ -347,6 +353,7 @@ export class ShellBridge implements Terminals {
     session.ssh?.userTyped()
     this.#heldShells.keyCame(session.id, data)
     const { screens } = this.#options
+    if (STARTS_OR_ENDS.test(data)) void this.#providersInForce.look(session, screens.agent(session.id).hasInputBox)
     screens.noteUserInput(session.id, data)
     if (screens.agent(session.id).isMenuOpen) return
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
@@ -503,8 +510,8 @@ export class ShellBridge implements Terminals {
     return this.#sessions.get(sessionId)?.lastUserStdinAt ?? 0
   }
 
-  shellStreamLastUserEnterAt(sessionId: string): number {
-    return this.#typedLines.get(sessionId)?.enteredAt ?? 0
+  shellStreamLineEnd(sessionId: string, since: number): LineEnd | undefined {
+    return this.#typedLines.get(sessionId)?.endSince(since)
   }
 
   shellStreamTypedText(sessionId: string): string {
@@ -541,6 +548,17 @@ export class ShellBridge implements Terminals {
     })
     for (const session of followers) session.effectiveProviderId = keptId
     return followers.map(({ label }) => label)
+  }
+
+  #agentCame(session: Session, goesAlong: boolean): void {
+    if (session.goesAlong === goesAlong) return
+    this.#change(session.id, () => {
+      session.goesAlong = goesAlong
+      session.providerId = goesAlong ? null : session.started.providerId
+      session.effectiveProviderId = goesAlong ? null : session.started.effectiveProviderId
+      const { id: sessionId, providerId, effectiveProviderId } = session
+      sendTo(session.owner, 'onShellProviderChanged', { sessionId, providerId, effectiveProviderId })
+    })
   }
 
   shellStreamAgentInFront(sessionId: string): AgentInFront {

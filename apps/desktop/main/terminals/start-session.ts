@@ -77,6 +77,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     ...optional('meta', options.meta),
     hidden: options.hidden === true,
     createdAt: now,
+    started: { providerId, effectiveProviderId },
     providerId,
     effectiveProviderId,
     goesAlong: effectiveProviderId === null,

@@ -10,6 +10,7 @@ import type {
   TerminalSpawnRequest,
 } from '@kelvaron/shared'
 import type { Listeners } from '../kit/listeners.ts'
+import type { LineEnd } from './typed-line.ts'
 
 /** The window that a terminal belongs to, as far as terminals know windows. */
 export interface TerminalOwner {
@@ -122,8 +123,8 @@ export interface Terminals {
   shellStreamGetTaskSummary(sessionId: string): string | undefined
   /** By the steady clock; 0: the user never typed here. */
   shellStreamLastUserStdinAt(sessionId: string): number
-  /** The same for Enter, where it answers no menu. */
-  shellStreamLastUserEnterAt(sessionId: string): number
+  /** What the user has made of the line that stood there then; nothing where no Enter and no Ctrl+C has come since. */
+  shellStreamLineEnd(sessionId: string, since: number): LineEnd | undefined
   /** What the user has typed since the last Enter, as far as letters and backspaces tell. */
   shellStreamTypedText(sessionId: string): string
   /** The user has begun a line, typed or brought back with an arrow key, that isn't sent yet. */

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { steadyNow } from '../kit/clock.ts'
 import { TypedLine } from './typed-line.ts'
 
 test('a line is begun until it is sent or dropped, also one that an arrow key has brought back', () => {
@@ -8,6 +9,18 @@ test('a line is begun until it is sent or dropped, also one that an arrow key ha
     return line.isBegun
   })
   expect(begun).toEqual([true, false, true, false, true, false])
+})
+
+test('Ctrl+C before the next Enter has taken away what stood there', () => {
+  const line = new TypedLine()
+  const clock = vi.spyOn(performance, 'now')
+  const times = ['a', '\x03', 'b', '\r'].map((key, at) => {
+    clock.mockReturnValue(at * 10)
+    line.add(key)
+    return steadyNow()
+  })
+  expect(times.map((time) => line.endSince(time))).toEqual(['cleared', 'sent', 'sent', undefined])
+  clock.mockRestore()
 })
 
 test.each([

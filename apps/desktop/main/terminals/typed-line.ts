@@ -15,12 +15,19 @@ const PROMPT_LENGTH = 1000
 /** By then it shows behind its prompt what was typed ahead. */
 const PROMPT_SHOWS_MS = 500
 
+/** By Enter or by Ctrl+C. */
+export type LineEnd = 'sent' | 'cleared'
+
+/** So many are kept. */
+const LINE_ENDS = 20
+
 /** Follows what the user types, key by key or pasted, and finds the instructions in it. */
 export class TypedLine {
   #text = ''
   #isInPaste = false
   #isRecalled = false
-  #enteredAt = 0
+  /** The newest last. */
+  #ends: readonly { readonly at: number; readonly end: LineEnd }[] = []
   /** One line, typed from its beginning to its end: Ctrl+U takes all of it away. */
   #isPlain = true
   /** What a shell has printed from its new prompt on, as long as nobody has typed there. */
@@ -32,9 +39,9 @@ export class TypedLine {
     return this.#text
   }
 
-  /** When Enter was last pressed, by the steady clock; 0: never. */
-  get enteredAt(): number {
-    return this.#enteredAt
+  /** What has become of the line that stood there then, by the steady clock. */
+  endSince(time: number): LineEnd | undefined {
+    return this.#ends.find(({ at }) => at > time)?.end
   }
 
   /** Whatever comes behind it now would be sent along with it. */
@@ -74,12 +81,11 @@ export class TypedLine {
         this.#text += ' '
         this.#isPlain = false
       } else if (unit === '\r') {
-        this.#enteredAt = steadyNow()
         const finished = collapseSpace(this.#text)
         if (finished.length >= SHORTEST_INSTRUCTION) instruction = finished
-        this.#drop()
+        this.#drop('sent')
       } else if (unit === '\x03') {
-        this.#drop()
+        this.#drop('cleared')
         this.#isInPaste = false
       } else if (unit === '\x15') {
         if (this.#isPlain) this.#text = ''
@@ -89,7 +95,8 @@ export class TypedLine {
     return instruction
   }
 
-  #drop(): void {
+  #drop(end: LineEnd): void {
+    this.#ends = [...this.#ends, { at: steadyNow(), end }].slice(-LINE_ENDS)
     this.#text = ''
     this.#isRecalled = false
     this.#isPlain = true

@@ -42,4 +42,6 @@ export const terminalRows = {
   onShellCreated: event<TerminalCreated>(),
   onShellRenamed: event<{ sessionId: string; label: string }>(),
   onShellTaskSummary: event<{ sessionId: string; summary: string }>(),
+  /** Its user has started its agent anew from the shell. */
+  onShellProviderChanged: event<Pick<TerminalCreated, 'sessionId' | 'providerId' | 'effectiveProviderId'>>(),
 }

@@ -1,6 +1,7 @@
 import type { PageBridge, TerminalSessionInfo } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tellPage } from '../base/page-events.ts'
+import { listToasts } from '../widgets/toasts.ts'
 import { statusOf } from './panel-state.ts'
 import { PanelStore } from './panel-store.ts'
 
@@ -129,6 +130,15 @@ test('a changed provider restarts an agent only once it is idle, and nothing beg
   await vi.advanceTimersByTimeAsync(3000)
   expect(tabs()).toEqual(['n', 'b', 'c', 'd', 'e'])
   expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain('"continues":true')
+})
+
+test('an agent that its user has started anew without the provider of its terminal is told of', async () => {
+  await start([session('a', { providerId: 'p', effectiveProviderId: 'p' })])
+  for (const id of [null, 'p']) {
+    main.push('onShellProviderChanged', { sessionId: 'a', providerId: id, effectiveProviderId: id })
+    expect(store.state().panes).toMatchObject([{ providerId: id, effectiveProviderId: id }])
+  }
+  expect(listToasts().map(({ text }) => text)).toEqual([expect.stringContaining('「a」里手动启动的 CLI')])
 })
 
 test('a changed provider ends no shell in which its user works since he has left the agent', async () => {

@@ -6,6 +6,7 @@ import {
   type SessionPreset,
   type TerminalCreated,
   type TerminalSpawnAnswer,
+  type ValueOf,
 } from '@kelvaron/shared'
 import { callBridge, onBridgeEvent } from '../base/bridge.ts'
 import { onPageEvent } from '../base/page-events.ts'
@@ -13,6 +14,7 @@ import { PageState } from '../base/page-state.ts'
 import { withPermMode } from '../presets/preset-form.ts'
 import { PresetBinds } from '../presets/preset-sync.ts'
 import type { PresetEdit } from '../presets/preset-types.ts'
+import { showToast } from '../widgets/toasts.ts'
 import { requestForAgent, requestForPane } from './open-requests.ts'
 import { dropProblem, showProblem } from './opening-problem.ts'
 import { PaneActivity } from './pane-activity.ts'
@@ -90,6 +92,7 @@ export class PanelStore extends PageState<PanelState> {
       onBridgeEvent('onShellTaskSummary', ({ sessionId, summary }) => this.#changePane(sessionId, { summary })),
       onBridgeEvent('onShellPermChanged', ({ sessionId, permMode }) => this.#permModeChanged(sessionId, permMode)),
       onBridgeEvent('onProvidersChanged', () => void this.#providersChanged()),
+      onBridgeEvent('onShellProviderChanged', (info) => this.#providerChanged(info)),
       onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#activity.setAgentState(sessionId, state)),
       onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#activity.setAsking(sessionId, asking)),
       onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
@@ -347,6 +350,14 @@ export class PanelStore extends PageState<PanelState> {
       panes: listed.reduce(addPane, this.state().panes),
       ...(isSameWindow && { gridSize, selectedId, focusId: selectedId }),
     })
+  }
+
+  /** Its user has started the agent anew from the shell, and may not know to whom it talks now. */
+  #providerChanged({ sessionId, ...provider }: ValueOf<'onShellProviderChanged'>): void {
+    const pane = this.#pane(sessionId)
+    this.#changePane(sessionId, provider)
+    if (!pane?.providerId || provider.providerId) return
+    showToast(`「${pane.label}」里手动启动的 CLI 用的是设置里的默认模型，不是给这个终端选的那个`, 'warn')
   }
 
   /** A switch may have left an agent that runs with the provider of before. */
