@@ -65,6 +65,16 @@ function write(settings: SessionSettings, content: () => string): OwnProvider {
   }
 }
 
+/** An entry has changed: whoever is in the shell of such a terminal may start its agent again by hand. */
+export function renewSettings(store: CliProviderStore, providerId: string, folder: string): void {
+  const file = join(folder, settingsFileName(providerId))
+  const cli = store.providerGet(providerId)?.cli
+  if (!cli || !existsSync(file)) return
+  const { ok } = withOwnProvider(store, cli, providerId, folder)
+  // what it says is true no more
+  if (!ok) rmSync(file, { force: true })
+}
+
 /**
  * The files hold keys in plain text, so they go with their terminals: all at the start and at the end, and those with a
  * certain key when its entry is deleted. An agent that still runs keeps what it has read.

@@ -7,7 +7,13 @@ import type { SearchPathHolder } from '../kit/search-path.ts'
 import { agentProgramHandlers } from './agent-program-handlers.ts'
 import { CcSwitchImport } from './cc-switch-import.ts'
 import { AgentPrograms } from './cli-install.ts'
-import { type OwnProvider, removeSettings, withOwnProvider, withProviderOfNow } from './cli-provider-session.ts'
+import {
+  type OwnProvider,
+  removeSettings,
+  renewSettings,
+  withOwnProvider,
+  withProviderOfNow,
+} from './cli-provider-session.ts'
 import { CliProviderStore } from './cli-provider-store.ts'
 import { CliProviderSwitch } from './cli-provider-switch.ts'
 import { LocalConfigs } from './local-config-adopt.ts'
@@ -50,11 +56,15 @@ export async function openProviders(options: {
   const store = new CliProviderStore(join(dataFolder, 'cli-providers.json'), crypto)
   const providerSwitch = new CliProviderSwitch(store, { home, environment }, options.settingsReaders)
   const localConfigs = new LocalConfigs(store, providerSwitch.places)
-  const forgetKeys = (apiKey?: string) => removeSettings(join(dataFolder, SESSION_SETTINGS_FOLDER), apiKey)
+  const settingsFolder = join(dataFolder, SESSION_SETTINGS_FOLDER)
+  const forgetKeys = (apiKey?: string) => removeSettings(settingsFolder, apiKey)
   forgetKeys()
   const requests = new VendorRequests()
   const templates = providerTemplates(readEnv(['QUESSA_KEY_URL']))
-  const services = { store, providerSwitch, localConfigs, requests, templates, forgetKeys }
+  const services = {
+    ...{ store, providerSwitch, localConfigs, requests, templates, forgetKeys },
+    renewSettings: (id: string) => renewSettings(store, id, settingsFolder),
+  }
   const ccSwitch = new CcSwitchImport(store, home)
   const programs = new AgentPrograms({ home, environment, readEnv })
   return {

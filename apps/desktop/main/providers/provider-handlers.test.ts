@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { rawSectionValue } from '../agents/config/found.ts'
@@ -230,6 +231,21 @@ describe('one terminal with a provider of its own', () => {
     await providers.handlers.cliProviderDelete(deleted!, page)
     expect(readdirSync(folder)).toEqual([settingsFileName(kept!)])
     providers.dispose()
+    expect(readdirSync(folder)).toEqual([])
+  })
+
+  test('a changed entry is written anew: who has left the agent may start it again by hand', async () => {
+    const { handlers } = providers
+    const id = addProvider(providers, 'claude', { model: 'm' })
+    const save = (more: object) =>
+      handlers.cliProviderSave({ id, cli: 'claude', name: 'Deep', model: 'm', ...more }, page)
+    const folder = home.path('data/cli-provider-sessions')
+    await save({ baseUrl: 'https://deep.test/early' })
+    expect(existsSync(folder)).toBe(false)
+    providers.withOwnProvider('claude', id, folder)
+    await save({ baseUrl: 'https://deep.test/new' })
+    expect(readFileSync(join(folder, settingsFileName(id)), 'utf8')).toContain('https://deep.test/new')
+    await save({ baseUrl: 'https://deep.test/new', model: '' })
     expect(readdirSync(folder)).toEqual([])
   })
 

@@ -23,13 +23,19 @@ export interface ProviderServices {
   readonly templates: ProviderListAnswer['templates']
   /** Takes this key out of what was written for single terminals. */
   forgetKeys(apiKey: string): void
+  /** Writes an entry anew for the single terminals that have it. */
+  renewSettings(id: string): void
 }
 
 export function providerHandlers(services: ProviderServices): Handlers<'providers'> {
   const { store, providerSwitch, localConfigs } = services
   return {
     cliProviderList: () => listProviders(services),
-    cliProviderSave: (input) => withId(store.providerUpsert(input)),
+    cliProviderSave(input) {
+      const saved = store.providerUpsert(input)
+      if (saved.ok) services.renewSettings(saved.entry.id)
+      return withId(saved)
+    },
     cliProviderDelete: (id) => deleteProvider(services, id),
     cliProviderDuplicate: (id) => withId(store.providerDuplicate(id)),
     async cliProviderActivate({ id = null, cli, preflight = false }) {
