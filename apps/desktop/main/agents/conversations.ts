@@ -19,6 +19,8 @@ export interface Conversations {
   fresh(words: readonly string[]): readonly string[]
   /** What stands right behind the program to go on with a certain one. */
   certain(conversation: string): string
+  /** The one that this process of the agent has open: its user may have gone there without a word. */
+  openIn?(pid: number, places: Places): string | undefined
 }
 
 /** One file for each conversation. */

@@ -105,8 +105,12 @@ export class PlanTerminals {
 
   /** The pane of a terminal that was closed for idleness stays, and a plan would leave one more each night. */
   #closedFor(planId: string): string | undefined {
-    const closed = this.#deps.terminals.shellStreamEndedList()
-    return closed.find(({ sessionId, wasUsed }) => sessionId === this.#opened.get(planId) && !wasUsed)?.sessionId
+    const { terminals, queue } = this.#deps
+    const opened = this.#opened.get(planId) ?? ''
+    // tasks of its user's own have made the conversation his
+    if (queue.taskQueuePeek(opened)?.items.some(({ origin }) => origin !== 'plan')) return undefined
+    const closed = terminals.shellStreamEndedList()
+    return closed.find(({ sessionId, wasUsed }) => sessionId === opened && !wasUsed)?.sessionId
   }
 
   /** Unless the user has come to help, as with a login that the agent asked for. Answers whether it is closed. */

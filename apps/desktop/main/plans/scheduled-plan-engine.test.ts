@@ -487,19 +487,22 @@ test('a plan without a saved terminal goes on in what its last run has left, unt
 })
 
 test('a terminal that was closed for idleness makes room for the next run’s, unless its user had worked there', async () => {
-  const { plans, asked, closedAsIdle, close } = pelora()
+  const { plans, asked, closedAsIdle, close, queue } = pelora()
   plans.scheduledPlanCreate(nine)
-  for (const [sessionId, wasUsed] of [
+  for (const [sessionId, wasUsed, ownTask] of [
     ['t1', false],
     ['t2', true],
+    ['t3', false, 'mine'],
   ] as const) {
     await vi.advanceTimersByTimeAsync(HOUR_MS)
+    if (ownTask) queue.taskQueueAdd(sessionId, { title: ownTask, detail: '' })
+    await vi.advanceTimersByTimeAsync(MINUTE)
     close(sessionId)
     closedAsIdle.push({ sessionId, wasUsed })
-    await vi.advanceTimersByTimeAsync(DAY_MS - HOUR_MS)
+    await vi.advanceTimersByTimeAsync(DAY_MS - HOUR_MS - MINUTE)
   }
   await vi.advanceTimersByTimeAsync(MINUTE)
-  expect(asked.map(({ replaces }) => replaces)).toEqual([undefined, 't1', undefined])
+  expect(asked.map(({ replaces }) => replaces)).toEqual([undefined, 't1', undefined, undefined])
 })
 
 test('while its agent starts, a plan is replaced or deleted', async () => {

@@ -244,7 +244,8 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
   writeFileSync(join(project, 'chats/session-1.jsonl'), '{"sessionId":"c-1"}\n')
   const answer = (id: string, input: number, more = {}, file = 'session-1') => {
     const tokens = { input, output: 2, cached: 4, thoughts: 1, tool: 0, total: 0 }
-    const entry = { id, type: 'gemini', timestamp: new Date().toISOString(), model: 'flash', tokens, ...more }
+    const timestamp = new Date().toISOString()
+    const entry = { id, type: 'gemini', timestamp, content: `**${id}**.`, model: 'flash', tokens, ...more }
     const lines = `${JSON.stringify(entry)}\n${JSON.stringify({ $set: {} })}\n`
     const path = join(project, 'chats', `${file}.jsonl`)
     appendFileSync(path, lines)
@@ -261,12 +262,12 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
   vi.advanceTimersByTime(1000)
   answer('a', 10)
   answer('a', 10, { toolCalls: [] })
-  answer('b', 20)
+  answer('b', 20, { content: '**o**ne.' })
   vi.advanceTimersByTime(1000)
   screenRound('one')
   await vi.waitFor(() => expect(out).toHaveLength(2))
   vi.advanceTimersByTime(1000)
-  answer('c', 30)
+  answer('c', 30, { content: 'two' })
   vi.advanceTimersByTime(1000)
   screenRound('two')
   await vi.waitFor(() => expect(out).toHaveLength(4))
@@ -277,7 +278,7 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
   vi.advanceTimersByTime(1000)
   screenRound('three')
   vi.advanceTimersByTime(1000)
-  answer('e', 50)
+  answer('e, which this screen doesn’t show', 50)
   vi.advanceTimersByTime(1000)
   screenRound('four')
   await vi.waitFor(() => expect(out).toHaveLength(7))
@@ -290,7 +291,7 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
     { 'tsh_1:4': { detail: 'four', source: 'l1-watermark' } },
     { 'tsh_1:4 again': used(46, 1) },
   ])
-  expect(conversations).toEqual(['c-1', 'c-1', 'c-1'])
+  expect(conversations).toEqual(['c-1', 'c-1'])
 })
 
 test.each([

@@ -1,5 +1,7 @@
 import { cliKeyFromCommand } from '@kelvaron/shared'
 import { agentOfCommand, INTERPRETER, namesOf } from '../agents/agent-commands.ts'
+import { AGENT_OF } from '../agents/agents.ts'
+import type { Places } from '../agents/places.ts'
 import { hasOwnSettings } from '../agents/settings-readers.ts'
 import { groupAtWork, isShell, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
 import type { AgentInFront, ProgramActivity } from './terminals.ts'
@@ -72,6 +74,17 @@ export async function hasSettingsFromHere(firstPid: number, startCommand = ''): 
     // the terminal has just ended
     return undefined
   }
+}
+
+/**
+ * The conversation that the agent in front has open, where it notes that; empty where the command that the terminal was
+ * opened with can't go on with it.
+ */
+export function openConversation(firstPid: number, startCommand = '', places: Places): string | undefined {
+  const cli = cliKeyFromCommand(startCommand)
+  const agent = lineForKeys(firstPid)?.agent
+  if (!cli || !agent) return undefined
+  return agentInFront(firstPid) === cli ? AGENT_OF[cli].conversations.openIn?.(Number(agent), places) : ''
 }
 
 function isAgent(program: AgentInFront): boolean {

@@ -263,6 +263,35 @@ test('an agent whose terminal was closed for idleness or replaced unasked goes o
   ])
 })
 
+test.skipIf(process.platform === 'win32')(
+  'the conversation that its user has opened without a word there is the one that goes on',
+  async () => {
+    const script = `#!${process.execPath}
+      const note = JSON.stringify({ sessionId: 'c-2', cwd: process.cwd() })
+      require('node:fs').writeFileSync(process.env.HOME + '/.claude/sessions/' + process.pid + '.json', note)
+      console.log('given: ' + process.argv.slice(2).join(' ') + '.')
+      process.stdin.resume()`
+    writeFileSync(join(folder, 'claude'), script, { mode: 0o755 })
+    const transcripts = join(home, '.claude/projects', folder.replace(/\W/g, '-'))
+    for (const path of [transcripts, join(home, '.claude/sessions')]) mkdirSync(path, { recursive: true })
+    writeFileSync(join(transcripts, 'c-1.jsonl'), '{}')
+    const bridge = makeBridge()
+    const given = async (cmd: string, replaces = '') => {
+      const options = { kind: 'cli', meta: { cmd }, initialCommand: cmd, replaces, continues: true } as const
+      const { sessionId } = bridge.shellStreamSpawn(owner, folder, options)
+      await until(() => expect(outputOf(sessionId)).toMatch(/given: .*\./))
+      return [sessionId, /given: (.*)\./.exec(outputOf(sessionId))?.[1]] as const
+    }
+    const [first] = await given('./claude')
+    bridge.shellStreamNoteConversation(first, 'c-1')
+    // as yet nothing was said in that one
+    const [second, reported] = await given('./claude', first)
+    writeFileSync(join(transcripts, 'c-2.jsonl'), '{}')
+    const [, opened] = await given('./claude', second)
+    expect([reported, opened]).toEqual(['--resume c-1', '--resume c-2'])
+  },
+)
+
 test('silence alone closes no terminal in which something still runs', async () => {
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)

@@ -25,7 +25,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
 import { withConversation } from './agent-command.ts'
-import { activityInFront, agentInFront, agentOnScreen, hasSleepingAgent } from './agent-in-front.ts'
+import { activityInFront, agentInFront, agentOnScreen, hasSleepingAgent, openConversation } from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell, lineForKeys, worksBehind } from './foreground-program.ts'
@@ -161,7 +161,7 @@ export class ShellBridge implements Terminals {
     const { tapes, providers, dataFolder, home, screens } = this.#options
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
     const { providerId, effectiveProviderId } = provided
-    const conversation = options.continues ? this.#conversations.get(options.replaces ?? '') : undefined
+    const conversation = options.continues ? this.#conversationIn(options.replaces) : undefined
     const command = conversation ? withConversation(provided.command, conversation) : provided.command
     if (options.replaces) this.shellStreamKill(options.replaces)
     const { session, env } = startSession({ owner, cwd, options, provided, surroundings: this.#options })
@@ -295,6 +295,7 @@ export class ShellBridge implements Terminals {
     const { id } = session
     if (this.#mayBeAtWork(session) || this.#options.screens.agent(id).hasUnsentInput || this.#isAwaited(id)) return
     session.exitReason = 'timeout'
+    this.shellStreamNoteConversation(id, this.#conversationIn(id))
     this.#ended.add(session)
     void this.#killSessionTree(session)
     this.#sessions.remove(session.id)
@@ -531,6 +532,13 @@ export class ShellBridge implements Terminals {
   shellStreamForegroundProcess(sessionId: string): string | undefined {
     const session = this.#sessions.get(sessionId)
     return session && lineForKeys(session.pty.pid)?.agent
+  }
+
+  /** The one that its agent has open now, where that can be seen, or else the last one that it has reported. */
+  #conversationIn(sessionId = ''): string | undefined {
+    const session = this.#sessions.get(sessionId)
+    const open = session && openConversation(session.pty.pid, session.meta?.cmd, this.#options)
+    return open ?? this.#conversations.get(sessionId)
   }
 
   shellStreamNoteConversation(sessionId: string, conversation: string | undefined): void {

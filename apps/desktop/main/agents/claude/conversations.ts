@@ -1,10 +1,16 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { filledText, readJson, record } from '@kelvaron/shared'
+import { readTextIfExists } from '../../kit/cli-config-io.ts'
 import { bySwitches, type Conversations, holdsFile, realFolder } from '../conversations.ts'
 import type { Places } from '../places.ts'
-import { folder } from './provider-switch.ts'
+import { folder, sessionNotes } from './provider-switch.ts'
 import { readTranscript } from './transcript-span.ts'
 
 const LONGEST_NAME = 200
+
+/** What each running Claude Code notes of itself. */
+const openSession = record({ sessionId: filledText, cwd: filledText })
 
 function projectFolder(cwd: string, places: Places): string {
   const path = realFolder(cwd)
@@ -24,4 +30,11 @@ export const conversations: Conversations = {
   ...bySwitches,
   has: (cwd, places) => holdsFile(projectFolder(cwd, places), /\.jsonl$/),
   transcripts: { folder: projectFolder, read: readTranscript },
+  openIn(pid, places) {
+    const note = readTextIfExists(join(sessionNotes(places), `${pid}.json`)) ?? ''
+    const { sessionId, cwd } = readJson(openSession, note) ?? {}
+    // one without a word can't be continued, and an agent has one while it starts
+    const holdsWords = cwd && existsSync(join(projectFolder(cwd, places), `${sessionId}.jsonl`))
+    return holdsWords ? sessionId : undefined
+  },
 }

@@ -77,7 +77,7 @@ export function refuseIfManaged(): void {
   throw new SwitchRefusal(`管理员在 ${MANAGED_FILE} 里规定了 Claude Code 的服务，供应商的密钥会发到那里，所以没有切换`)
 }
 
-const sessionNotes = (places: Places) => join(folder(places), 'sessions')
+export const sessionNotes = (places: Places) => join(folder(places), 'sessions')
 
 /** When it was started, in Linux's own figure. */
 const processNote = record({ procStart: maybe(text) })

@@ -18,6 +18,7 @@ const request = record({
   id: filledText,
   type: only('gemini'),
   timestamp: text,
+  content: maybe(text),
   model: maybe(text),
   tokens: record({
     /** With what came from the cache. */
@@ -43,6 +44,7 @@ export async function usedSince(since: number, cwd: string, places: Places): Pro
 async function usedIn(file: string, since: number): Promise<Used | undefined> {
   const known = new Set<string>()
   let model: string | undefined
+  let answer = ''
   let tokens: RoundTokens | undefined
   for (const line of await readTailLines(file, TAIL_BYTES)) {
     const found = readJson(request, line)
@@ -50,12 +52,13 @@ async function usedIn(file: string, since: number): Promise<Used | undefined> {
     if (Date.parse(found.timestamp) <= since) break
     known.add(found.id)
     model ??= found.model
+    answer ||= found.content ?? ''
     const { input, cached, tool, output, thoughts } = found.tokens
     tokens = addRequest(tokens, { input: input - cached + tool, output: output + thoughts, cacheRead: cached })
   }
   if (!tokens) return undefined
   const named = readJson(beginning, (await readFirstLine(file, BEGINNING_BYTES)) ?? '')
-  return { ...(model && { model }), tokens, conversation: named?.sessionId }
+  return { ...(model && { model }), tokens, conversation: named?.sessionId, answer }
 }
 
 function conversationsOf(cwd: string, places: Places): readonly string[] {

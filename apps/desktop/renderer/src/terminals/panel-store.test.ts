@@ -201,6 +201,15 @@ test.each([
   expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
 })
 
+test('another provider gets nothing of what was said before, also in a terminal that was closed for idleness', async () => {
+  await start([session('a')])
+  main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
+  main.push('onShellExit', { sessionId: 'a', code: 0, timeout: true })
+  store.applyPaneProvider('a', 'other', true)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain('"continues":false')
+})
+
 test('an agent that still starts is no idle one, nor is one that has left its terminal to the shell', async () => {
   main.answers.cliIdleStateGet = () => ({ state: 'unknown', isAsking: false, hasDraft: false, isGone: false })
   await start()

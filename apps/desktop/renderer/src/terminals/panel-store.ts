@@ -212,12 +212,15 @@ export class PanelStore extends PageState<PanelState> {
    * Opens the same terminal again, in its place. One that its user hasn't ended himself goes on with its conversation.
    * `isUnasked` also leaves selection and keyboard where they are.
    */
-  async restartTerminal(sessionId: string, isUnasked = false): Promise<void> {
+  async restartTerminal(
+    sessionId: string,
+    isUnasked = false,
+    continues = isUnasked || this.state().agentStates.get(sessionId) === 'timeout',
+  ): Promise<void> {
     const pane = this.#pane(sessionId)
     if (!pane || this.#restarting.has(sessionId)) return
     this.#restarting.add(sessionId)
     const request = requestForPane(pane, this.#opened.get(sessionId), this.state().presets)
-    const continues = isUnasked || this.state().agentStates.get(sessionId) === 'timeout'
     const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId, continues })
     this.#restarting.delete(sessionId)
     if (answer?.sessionId) this.#restarted(this.#pane(sessionId) ?? pane, answer, request, isUnasked)
@@ -319,7 +322,8 @@ export class PanelStore extends PageState<PanelState> {
   /** Which model provider the terminal uses; null follows the settings. Takes effect at its next start. */
   applyPaneProvider(sessionId: string, providerId: string | null, restartNow: boolean): void {
     this.#changePane(sessionId, { providerId })
-    if (restartNow) void this.restartTerminal(sessionId)
+    // the other provider is to get none of what was said before, as its user was told
+    if (restartNow) void this.restartTerminal(sessionId, false, false)
   }
 
   // Presets
