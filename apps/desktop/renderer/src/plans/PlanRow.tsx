@@ -29,6 +29,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
   const isBad = status === 'warn' || (status === 'done' && lastRun !== undefined && troubleOf(lastRun) !== undefined)
   // the run that goes on has kept the next one from starting
   const hasSkipped = isRunning && lastRun?.missed && lastRun.sessionId !== undefined
+  const tone = isAsking ? 'wait' : isRunning ? 'busy' : isBad ? 'fail' : undefined
   const hasWhy = lastRun !== undefined && (isBad || status === 'expired' || hasSkipped)
   // A plan for one time that has begun has nothing left to switch off.
   const canSwitch = !isOver && (trigger.kind !== 'once' || plan.nextFireAt !== undefined)
@@ -40,11 +41,11 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
       id={plan.id}
       name={name}
       look={classNames(isRunning && 'is-now', isResting && 'is-dim')}
-      dot={isAsking ? 'wait' : isRunning ? 'busy' : isBad ? 'fail' : isResting ? 'off' : 'idle'}
+      dot={tone ?? (isResting ? 'off' : 'idle')}
       onOpen={() => act('open')}
       badges={
         <>
-          <span className={`badge badge--${isRunning ? 'busy' : isBad ? 'fail' : 'plain'}`}>{label}</span>
+          <span className={`badge badge--${tone ?? 'plain'}`}>{label}</span>
           {source === 'mobile' ? (
             <span className="badge badge--line" title="手机端创建">
               <Icon name="phone" size={12} />
