@@ -22,7 +22,7 @@ export function PhoneAppCard() {
     )
   }
   if (!info.ok) {
-    return <section className="card phoneapp dim">暂时拿不到下载链接：{info.error}</section>
+    return <section className="card phoneapp dim">暂时拿不到移动端应用的下载链接：{info.error}</section>
   }
 
   const download = async () => {
