@@ -491,6 +491,13 @@ test('the Gemini CLI reads no project’s .env in place of the provider, and the
   expect(settings()).toMatchObject({ advanced: { ignoreLocalEnv: false }, ui: {} })
 })
 
+test('only who exports what the Gemini CLI prefers to its files is warned of it', async () => {
+  const id = addProvider(providers, 'gemini')
+  expect((await apply(id)).detail).toMatch(/新打开的终端生效$/)
+  Object.assign(home.environment, { GEMINI_API_KEY: 'sk-own', GEMINI_MODEL: '' })
+  expect((await apply(id)).detail).toContain('你导出了 GEMINI_API_KEY，')
+})
+
 test('a declared big window brings the tiers and a cap', async () => {
   const { detail } = await apply(addProvider(providers, 'claude', { model: 'flash[1M]' }))
   expect(detail).toBe(

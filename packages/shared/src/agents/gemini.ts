@@ -20,6 +20,6 @@ export const gemini = {
   ],
   providers: {
     configTarget: '~/.gemini/.env + settings.json',
-    note: 'Gemini CLI 官方只认 Gemini 协议端点：DeepSeek / GLM / Kimi 无法直连，需经中转（LiteLLM、AIHubMix 等提供 Gemini 格式入口）。 另外 .env 是「就近优先」——项目目录里的 .gemini/.env 会遮蔽这份全局配置，切换不生效先查项目级 .gemini/.env。在 Pelora 之外的终端里，shell 导出的 GEMINI_API_KEY 等变量会压过这里的设置（你自己的密钥可能因此发给所选网关），请先取消导出。',
+    note: 'Gemini CLI 官方只认 Gemini 协议端点：DeepSeek / GLM / Kimi 无法直连，需经中转（LiteLLM、AIHubMix 等提供 Gemini 格式入口）。 另外 .env 是「就近优先」——项目目录里的 .gemini/.env 会遮蔽这份全局配置，切换不生效先查项目级 .gemini/.env。shell 导出的 GEMINI_API_KEY 等变量会压过这里的设置：自己在终端里启动 gemini 前请先取消导出，否则你自己的密钥可能发给所选网关。',
   },
 } as const satisfies AgentFacts

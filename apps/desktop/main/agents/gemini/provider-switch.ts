@@ -34,6 +34,14 @@ const GEMINI_MANAGED_EXACT = new Set([
   'CODE_ASSIST_API_VERSION',
 ])
 
+/** The agent prefers them to its files. */
+export const SHELL_VARIABLES = [
+  'GEMINI_API_KEY',
+  'GOOGLE_GEMINI_BASE_URL',
+  'GEMINI_MODEL',
+  'GEMINI_CLI_CUSTOM_HEADERS',
+] as const
+
 /** Stand before the keys of a write state: one state holds the values of both files. */
 const IN_ENV = 'env.'
 const IN_JSON = 'json.'
@@ -105,8 +113,10 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
       [SKIPS_PROJECT_ENV]: 'true',
       ...(model && { [MODEL_NAME]: model }),
     }
-    const detail =
-      '已写入 ~/.gemini/.env 与 settings.json —— 新打开的终端生效（注意：已经打开的或其它的终端如果导出了 GEMINI_API_KEY，在那里启动的 gemini 会把那把密钥发给这家供应商，请先取消导出）'
+    // those that only a shell's start files export aren't seen here: the page itself speaks of them
+    const exported = SHELL_VARIABLES.filter((name) => tools.environment[name])
+    const mixed = `；你导出了 ${exported.join('、')}，自己在终端里启动的 gemini 会把它和这家供应商的混用，请先取消导出`
+    const detail = `已写入 ~/.gemini/.env 与 settings.json —— 新打开的终端生效${exported.length > 0 ? mixed : ''}`
     return { wanted, detail }
   })
 }

@@ -3,7 +3,7 @@ import { envGetValue, readJsonObject, readLinesIfExists } from '../../kit/cli-co
 import type { AgentProviders } from '../agent.ts'
 import type { Found } from '../config/found.ts'
 import type { Places } from '../places.ts'
-import { applyGemini, filesOf, geminiStatus, restoreGemini } from './provider-switch.ts'
+import { applyGemini, filesOf, geminiStatus, restoreGemini, SHELL_VARIABLES } from './provider-switch.ts'
 import { templates } from './templates.ts'
 
 const geminiSettings = record({ model: record({ name: trimmedText }) })
@@ -15,7 +15,7 @@ export const providers: AgentProviders = {
   restore: restoreGemini,
   status: geminiStatus,
   find: detectGemini,
-  shellVariables: ['GEMINI_API_KEY', 'GOOGLE_GEMINI_BASE_URL', 'GEMINI_MODEL', 'GEMINI_CLI_CUSTOM_HEADERS'],
+  shellVariables: SHELL_VARIABLES,
   shellKey: {
     key: 'GEMINI_API_KEY',
     address: 'GOOGLE_GEMINI_BASE_URL',
