@@ -54,6 +54,12 @@ export function findArtifact(projectDir: string, profile: ProjectProfile): Artif
   return undefined
 }
 
+/** The project's own pages may be all that there is to publish, or templates of what its build makes: only its user knows. */
+export function mayBeSite(projectDir: string, { artifactKind, artifactPath }: ProjectProfile): boolean {
+  const isBuilt = artifactKind === 'file' || (artifactKind === 'dir' && artifactPath !== '.')
+  return projectDir !== '' && !isBuilt && hasIndexHtml(projectDir) && !hasSources(projectDir)
+}
+
 function under(root: string, folders: readonly string[]): string[] {
   return [...new Set(folders.filter(Boolean))].map((folder) => join(root, folder))
 }

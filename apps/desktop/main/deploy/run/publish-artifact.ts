@@ -9,6 +9,7 @@ import {
   findArtifactFromBuildLog,
   findWritten,
   linksOut,
+  mayBeSite,
   projectListing,
   readBuildScript,
   resolveArtifactPattern,
@@ -87,7 +88,8 @@ export async function collectArtifact(
     else if (found?.path === projectDir) found = undefined
     else found ??= justWritten(projectDir, build.startedAt)
   }
-  if (found && build && changedAt(found) < build.startedAt) {
+  // who wants the whole project knows that not all of it was built
+  if (found && build && found.path !== projectDir && changedAt(found) < build.startedAt) {
     // builds that found nothing to do are fine, those that write elsewhere are not
     report.warn(
       KEY,
@@ -98,22 +100,27 @@ export async function collectArtifact(
   const analysis = !found && !told && projectDir && written.length < 2 ? await analyze(tools, profile, buildTail) : {}
   found ??= analysis.found
   const mustBuild = profile.artifactKind === 'dir' && profile.artifactPath !== '.'
+  const isHome = projectDir !== '' && holdsHome(projectDir)
+  const hasPages = written.length === 0 && !isHome && mayBeSite(projectDir, profile)
   while (!found) {
     report.fail(KEY)
     const detail = [
-      projectDir && holdsHome(projectDir) && `${projectDir} 里有你的密钥和个人文件，不能整个上传：请选项目自己的目录。`,
+      isHome && `${projectDir} 里有你的密钥和个人文件，不能整个上传：请选项目自己的目录。`,
       told && `配置里的产物位置 ${told} 不存在。`,
       written.length > 1
         ? `这次编译写出了几份，请选一份：${written.map(({ path }) => relative(projectDir, path)).join('、')}`
-        : `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
-      profileSummary(profile),
+        : !hasPages && `${projectDir} 的 target/dist/build 下既没有 jar/war/zip，也没有含 index.html 的静态产物目录。`,
+      !hasPages && profileSummary(profile),
       analysis.note,
-      mustBuild
-        ? `这个项目要先编译，只上传编译写出的目录（如 ${profile.artifactPath}/）：在终端里编译好，再点「补充并重试」。想在发布时自动编译，请中止，在「本地编译」卡片里填好「编译操作」`
-        : '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
+      hasPages
+        ? `${projectDir} 里的 index.html 是原来就有的：如果它就是要发布的网页，填 . 发布整个目录。`
+        : mustBuild
+          ? `这个项目要先编译，只上传编译写出的目录（如 ${profile.artifactPath}/）：在终端里编译好，再点「补充并重试」。想在发布时自动编译，请中止，在「本地编译」卡片里填好「编译操作」`
+          : '纯静态站点（无需编译）请把「本地项目目录」直接指到含 index.html 的目录：引擎会把该目录整个上传。',
       `可直接给产物的路径，文件或目录都行：完整的，或从项目目录算起（${mustBuild ? '填 . 会上传全部源代码，只适合在服务器上编译' : '填 . 就是整个项目目录'}）。以后都用它，也可以在「本地编译」卡片里改`,
     ]
-    const question = { text: '没找到构建制品', detail: detail.filter(Boolean).join('\n'), canSkip: false }
+    const text = hasPages && build && !told ? '这次编译没有写出网页' : '没找到构建制品'
+    const question = { text, detail: detail.filter(Boolean).join('\n'), canSkip: false }
     const askedAt = Date.now()
     const answer = await run.askUser(question)
     if (answer.action === 'abort') throw new RunEnd(NO_ARTIFACT)

@@ -627,6 +627,29 @@ test('what a small service uploads is asked once, and known from then on', async
   ])
 })
 
+test.each([
+  ['with a manifest', { 'project/package.json': '{"scripts":{"build":"sh style.sh"}}' }],
+  ['without one', {}],
+])('a site whose build makes only its styles is published whole, once its user says so: %s', async (_, manifest) => {
+  const styles = { 'project/color': 'red', 'project/style.sh': 'mkdir -p css && cat color > css/site.css' }
+  write({ 'project/index.html': 'page', ...styles, ...manifest })
+  const publish = (uploadPath: string, fields = {}) => {
+    const files = readdirSync(join(root, 'project'), { recursive: true, encoding: 'utf8' })
+    for (const name of [...files, '']) utimesSync(join(root, 'project', name), 1000, 1000)
+    const target = { source: 'local', localArtifactDir: join(root, 'project'), localBuildCmd: 'sh style.sh' }
+    return runner().deployExecute(order({ ...target, uploadPath: join(root, uploadPath), ...fields }))
+  }
+  answer = () => ({ action: 'retry', input: '.' })
+  expect(await publish('one')).toMatchObject({ ok: true })
+  const [question] = events.filter((event) => event.type === 'question')
+  expect(question).toMatchObject({ text: '这次编译没有写出网页', detail: expect.stringContaining('填 . 发布整个目录') })
+  expect(question?.detail).not.toContain('没有含 index.html')
+  // from now on its folder of styles is there already, and the build changes only what is in it
+  const next = await publish('two', { artifactPath: '.' })
+  expect([next.ok, next.warnings, questions().length]).toEqual([true, undefined, 1])
+  expect(filesIn('two')).toMatchObject({ 'index.html': 'page', 'css/site.css': 'red' })
+})
+
 test('a project that has to be built is built while the question waits, and not offered as it is', async () => {
   write({
     'project/package.json': '{"scripts":{"build":"vite build"},"devDependencies":{"vite":"5"}}',
