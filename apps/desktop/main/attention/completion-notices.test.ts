@@ -3,12 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { CliIdleState, TaskItem, UserNotice } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import { CompletionNotices } from './completion-notices.ts'
 
 function openNotices({ summary = '', doneNotify = true } = {}) {
   const cards: UserNotice[] = []
   const pushed: unknown[] = []
-  const agent = { state: 'unknown' as CliIdleState, armed: '', sleeps: false }
+  const agent = { state: 'unknown' as CliIdleState, sleeps: false }
   const logFile = join(mkdtempSync(join(tmpdir(), 'pelora-notices-')), 'task-done-notify.log')
   const notices = new CompletionNotices({
     terminals: {
@@ -17,7 +18,7 @@ function openNotices({ summary = '', doneNotify = true } = {}) {
       shellStreamHasSleepingAgent: () => agent.sleeps,
       describeTermSession: () => '后端 · api',
     },
-    sensing: { agent: () => agent as never, getArmedTaskId: () => agent.armed },
+    sensing: { agent: () => agentReading({ state: agent.state }) },
     queue: { taskQueuePeek: () => null },
     pushIdleState: (event) => pushed.push(event),
     tell: (notice) => cards.push(notice),

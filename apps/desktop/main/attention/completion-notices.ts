@@ -18,7 +18,7 @@ export interface CompletionNoticesDeps {
     Terminals,
     'shellStreamList' | 'shellStreamGetDoneNotify' | 'shellStreamHasSleepingAgent' | 'describeTermSession'
   >
-  readonly sensing: Pick<Sensing, 'agent' | 'getArmedTaskId'>
+  readonly sensing: Pick<Sensing, 'agent'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly pushIdleState: (event: CliIdleStateEvent) => void
   readonly tell: (notice: UserNotice) => void
@@ -77,7 +77,6 @@ export class CompletionNotices {
       isToldByQueue ||
       sensing.agent(sessionId).state !== 'idle' ||
       !terminals.shellStreamGetDoneNotify(sessionId) ||
-      sensing.getArmedTaskId(sessionId) !== '' ||
       queue.taskQueuePeek(sessionId)?.status === 'running' ||
       terminals.shellStreamHasSleepingAgent(sessionId)
     ) {
@@ -120,7 +119,7 @@ export class CompletionNotices {
         body,
         queueStatus: queue?.status,
         currentTaskId: queue?.currentTaskId,
-        armedTaskId: this.#deps.sensing.getArmedTaskId(sessionId) || undefined,
+        armedTaskId: this.#deps.sensing.agent(sessionId).armedTaskId || undefined,
       }
       appendLogLine(this.#deps.logFile, JSON.stringify(entry))
     } catch {

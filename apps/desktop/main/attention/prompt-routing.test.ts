@@ -1,5 +1,6 @@
 import type { CliPermissionEvent, CliPermRequest, PermMode } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import { PromptRouting } from './prompt-routing.ts'
 
 /** One terminal whose agent shows a prompt until it reads the key that it wants. */
@@ -22,9 +23,12 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
       },
     },
     sensing: {
-      isCliPromptPending: () => screen.prompt !== '',
-      isPromptOpen: (_id, promptId) => screen.prompt === promptId,
-      isPromptCursorAway: () => screen.isCursorAway,
+      agent: () =>
+        agentReading({
+          hasPrompt: screen.prompt !== '',
+          isPromptOpen: (promptId) => screen.prompt === promptId,
+          isPromptCursorAway: screen.isCursorAway,
+        }),
       markCliSessionAnswered: () => undefined,
       noteCliRefusal: () => undefined,
       dumpCliSessionScreen: () => undefined,

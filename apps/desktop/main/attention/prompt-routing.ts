@@ -41,15 +41,7 @@ export interface PromptRoutingDeps {
     Terminals,
     'shellStreamList' | 'shellStreamGetPermMode' | 'shellStreamLastUserStdinAt' | 'shellStreamStdin'
   >
-  readonly sensing: Pick<
-    Sensing,
-    | 'isCliPromptPending'
-    | 'isPromptOpen'
-    | 'isPromptCursorAway'
-    | 'markCliSessionAnswered'
-    | 'noteCliRefusal'
-    | 'dumpCliSessionScreen'
-  >
+  readonly sensing: Pick<Sensing, 'agent' | 'markCliSessionAnswered' | 'noteCliRefusal' | 'dumpCliSessionScreen'>
   readonly popup: {
     sendPermRequestToPopup(card: CliPermRequest): void
     dropPermRequests(sessionId: string): void
@@ -180,7 +172,7 @@ export class PromptRouting {
       return { ok: false, error: '这个选项已失效，请到终端里选择' }
     this.#withdraw(sessionId)
     this.#asked.delete(sessionId)
-    if (!sensing.isPromptOpen(sessionId, event.promptId)) {
+    if (!sensing.agent(sessionId).isPromptOpen(event.promptId)) {
       this.#askAgain(event)
       return { ok: false, error: ALREADY_ANSWERED }
     }
@@ -244,7 +236,7 @@ export class PromptRouting {
     const { sessionId, cliKind } = event
     const key = approvingKey(event)
     log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
-    if (!this.#deps.sensing.isPromptOpen(sessionId, event.promptId)) return
+    if (!this.#deps.sensing.agent(sessionId).isPromptOpen(event.promptId)) return
     this.#deps.terminals.shellStreamStdin(sessionId, key, 'closes a notice')
     this.#deps.sensing.markCliSessionAnswered(event.sessionId)
   }
@@ -257,8 +249,8 @@ export class PromptRouting {
     const { sessionId, promptId } = event
     later(REDRAW_LOOK_MS, () => {
       if (this.#asked.has(sessionId)) return
-      if (this.#deps.sensing.isPromptOpen(sessionId, promptId)) this.presentCliPermRequest(event)
-      else if (looks > 1 || this.#deps.sensing.isCliPromptPending(sessionId)) this.#askAgain(event, looks - 1)
+      if (this.#deps.sensing.agent(sessionId).isPromptOpen(promptId)) this.presentCliPermRequest(event)
+      else if (looks > 1 || this.#deps.sensing.agent(sessionId).hasPrompt) this.#askAgain(event, looks - 1)
     })
   }
 
@@ -267,7 +259,7 @@ export class PromptRouting {
     const { terminals, sensing } = this.#deps
     const typedAt = terminals.shellStreamLastUserStdinAt(sessionId)
     return () =>
-      terminals.shellStreamLastUserStdinAt(sessionId) === typedAt && sensing.isPromptOpen(sessionId, promptId)
+      terminals.shellStreamLastUserStdinAt(sessionId) === typedAt && sensing.agent(sessionId).isPromptOpen(promptId)
   }
 
   #answer(event: CliPermissionEvent, key: string, by: 'user' | 'auto'): void {
@@ -285,7 +277,7 @@ export class PromptRouting {
       return
     }
     // Enter means the first entry: another one may allow everything from then on
-    const isElsewhere = key === '\r' && sensing.isPromptCursorAway(sessionId)
+    const isElsewhere = key === '\r' && sensing.agent(sessionId).isPromptCursorAway
     terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : key, `answers a prompt (${by})`)
     this.#deps.sensing.markCliSessionAnswered(event.sessionId)
   }
@@ -294,7 +286,7 @@ export class PromptRouting {
   #chooseAndConfirm(event: CliPermissionEvent, by: 'user' | 'auto', isMeant: () => boolean): void {
     const { sessionId } = event
     const { terminals, sensing } = this.#deps
-    const isChosen = () => !sensing.isPromptCursorAway(sessionId)
+    const isChosen = () => !sensing.agent(sessionId).isPromptCursorAway
     if (!isChosen()) terminals.shellStreamStdin(sessionId, DOWN, `chooses the yes of a prompt (${by})`)
     const until = steadyNow() + CHOICE_SHOWS_MS
     const confirm = () => {

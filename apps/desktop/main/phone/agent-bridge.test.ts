@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { Listeners } from '../kit/listeners.ts'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import type { AgentInFront, Terminals } from '../terminals/terminals.ts'
 import { AgentBridge } from './agent-bridge.ts'
 import { CommandShells } from './command-shells.ts'
@@ -45,7 +46,7 @@ beforeEach(async () => {
   bridge = new AgentBridge({
     ...{ shells, commands, terminals: terminals as Terminals },
     queue: { taskQueueRunCommand: async () => ({ ok: false }), taskQueueMarkMachineSession: () => {} },
-    screens: { isCliPromptPending: () => asks },
+    screens: { agent: () => agentReading({ hasPrompt: asks }) },
     window: () => undefined,
     readEnv: ([key = '']) => environment[key],
     lifecycleLog: (line) => lines.push(line),

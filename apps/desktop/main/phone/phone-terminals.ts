@@ -34,7 +34,7 @@ export interface PhoneTerminalsDeps {
   readonly terminals: Terminals
   readonly shells: CommandShells
   readonly queue: Pick<TaskQueue, 'taskQueueRunCommand'>
-  readonly screens: Pick<Sensing, 'isCliPromptPending'>
+  readonly screens: Pick<Sensing, 'agent'>
   readonly window: () => HostWindow | undefined
   /** Sends the phones what stands in a terminal now. */
   readonly redraw: (sessionId: string) => void
@@ -129,7 +129,7 @@ function runLine(
 ): Outcome {
   const agent = terminals.shellStreamAgentInFront(sessionId)
   // Windows names none, but its question can be seen
-  const isOpen = agent === 'unknown' ? screens.isCliPromptPending(sessionId) : agent !== 'no'
+  const isOpen = agent === 'unknown' ? screens.agent(sessionId).hasPrompt : agent !== 'no'
   if (isOpen) return { ok: false, error: '终端里开着 CLI，请直接在终端里输入' }
   if (terminals.shellStreamHasBegunLine(sessionId)) {
     return { ok: false, error: '终端里有一行还没发出，请先发出或清掉它' }

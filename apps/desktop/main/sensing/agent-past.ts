@@ -1,8 +1,12 @@
 import type { CliIdleState } from '@kelvaron/shared'
+import type { ScreenRound } from './round-reader.ts'
 
 /** What an agent's screen no longer tells, noted when it happened. */
 export class AgentPast {
   state: CliIdleState = 'unknown'
+  /** The task that it has been given and is yet to end; empty without one. */
+  armedTaskId = ''
+  lastRound: ScreenRound | undefined
   /** When it last drew anything by itself. */
   drewAt = Number.NEGATIVE_INFINITY
   /** When it was last seen at work. */

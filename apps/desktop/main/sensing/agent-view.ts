@@ -9,6 +9,7 @@ import type { PromptWatch } from './cli-permission-watch.ts'
 import { type LastMessage, lastMessage } from './last-message.ts'
 import type { ProgramInFront } from './program-in-front.ts'
 import type { QuestionWatch } from './question-watch.ts'
+import type { ScreenRound } from './round-reader.ts'
 import type { ScreenModel } from './screen-model.ts'
 import {
   findInputBox,
@@ -38,19 +39,19 @@ const LEAVING_MS = 5000
 export class AgentView {
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
-  readonly #prompts: Pick<PromptWatch, 'isPending'>
-  readonly #question: Pick<QuestionWatch, 'isOpen'>
-  readonly #inFront: Pick<ProgramInFront, 'rules' | 'isShell'>
+  readonly #prompts: PromptWatch
+  readonly #question: QuestionWatch
+  readonly #inFront: ProgramInFront
   readonly #past: Readonly<AgentPast>
   #workShownAt = 0
 
   constructor(options: {
     readonly screen: ScreenModel
     readonly reports: AgentReports
-    readonly prompts: Pick<PromptWatch, 'isPending'>
-    readonly question: Pick<QuestionWatch, 'isOpen'>
+    readonly prompts: PromptWatch
+    readonly question: QuestionWatch
     readonly past: Readonly<AgentPast>
-    readonly inFront: Pick<ProgramInFront, 'rules' | 'isShell'>
+    readonly inFront: ProgramInFront
   }) {
     this.#screen = options.screen
     this.#reports = options.reports
@@ -67,6 +68,15 @@ export class AgentView {
   /** `unknown`: it has shown nothing of its own yet. */
   get state(): CliIdleState {
     return this.#past.state
+  }
+
+  /** Empty when no task is armed. */
+  get armedTaskId(): string {
+    return this.#past.armedTaskId
+  }
+
+  get lastRound(): ScreenRound | undefined {
+    return this.#past.lastRound
   }
 
   /** It has ended, and its shell is there. */
@@ -153,6 +163,21 @@ export class AgentView {
     return this.#screen.bottomLines(1).length === 0
   }
 
+  /** A permission or notice prompt stands on its screen. */
+  get hasPrompt(): boolean {
+    return this.#prompts.isPending
+  }
+
+  /** That very prompt still waits for its answer: the one moment at which a key may be written for it. */
+  isPromptOpen(promptId: string): boolean {
+    return this.#prompts.isOpen(promptId)
+  }
+
+  /** The cursor of the prompt's menu has left the first entry, so Enter would choose something else. */
+  get isPromptCursorAway(): boolean {
+    return this.#prompts.isCursorAway
+  }
+
   get isWorking(): boolean {
     if (this.isAtShell) return false
     const { word } = this
@@ -182,17 +207,17 @@ export class AgentView {
 
   /** The question is its own, and not a panel that its user has opened. */
   get asksItself(): boolean {
-    return this.#prompts.isPending || this.offersChoice
+    return this.hasPrompt || this.offersChoice
   }
 
   /** It waits for an answer, or for its user to leave what he has opened: whatever is pressed now goes there. */
   get isAsking(): boolean {
-    return this.#prompts.isPending || this.isMenuOpen
+    return this.hasPrompt || this.isMenuOpen
   }
 
   /** Its user has been told of a question, and is yet to answer it. */
   get waitsForAnswer(): boolean {
-    return this.#prompts.isPending || this.#question.isOpen
+    return this.hasPrompt || this.#question.isOpen
   }
 
   /** A list that the user has opened, such as that of the models. */

@@ -1,16 +1,14 @@
 import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import { AgentPast } from './agent-past.ts'
+import type { AgentPast } from './agent-past.ts'
 import type { AgentReports } from './agent-reports.ts'
-import { AgentView } from './agent-view.ts'
+import type { AgentView } from './agent-view.ts'
 import { ArmedTask, isDebugging } from './armed-task.ts'
-import type { PromptWatch } from './cli-permission-watch.ts'
 import type { ProgramInFront } from './program-in-front.ts'
-import { QuestionWatch } from './question-watch.ts'
+import type { QuestionWatch } from './question-watch.ts'
 import { RoundReader } from './round-reader.ts'
 import type { ScreenModel, ScreenSize } from './screen-model.ts'
-import type { RoundDelta } from './sensing.ts'
 
 const log = logOf('CliIdle')
 
@@ -30,29 +28,26 @@ const REDRAW_MS = 1000
 const TAKES_PASTES = '\x1b[?2004h'
 const TAKES_NO_PASTES = '\x1b[?2004l'
 
-interface IdleEvents {
+export interface AgentEvents {
   stateChanged(sessionId: string, state: CliIdleState): void
   /** The agent went from working to waiting; the round's text is there. */
   roundEnded(sessionId: string): void
   taskDone(sessionId: string, taskId: string, hasMarker: boolean): void
-  /** The agent lets somebody choose, or no longer does. */
-  choiceOffered(sessionId: string, isOpen: boolean): void
 }
 
 /** Tells whether the agent of one terminal works or waits, and when its queued task has ended. */
 export class IdleWatch {
-  readonly agent: AgentView
-  readonly #past = new AgentPast()
+  readonly #agent: AgentView
+  readonly #past: AgentPast
   readonly #question: QuestionWatch
   readonly #sessionId: string
   readonly #screen: ScreenModel
   readonly #reports: AgentReports
   readonly #hooksInstalled: (agent: CliKind | undefined) => boolean
-  readonly #events: IdleEvents
+  readonly #events: AgentEvents
   readonly #rounds: RoundReader
   readonly #inFront: ProgramInFront
   #task: ArmedTask | undefined
-  #lastRound: RoundDelta | undefined
   #analysis: NodeJS.Timeout | undefined
   #resizedAt = 0
   /** What an agent draws until it is ready for the first time answers nobody, so it is no round. */
@@ -72,9 +67,11 @@ export class IdleWatch {
     readonly sessionId: string
     readonly screen: ScreenModel
     readonly reports: AgentReports
-    readonly prompts: PromptWatch
+    readonly agent: AgentView
+    readonly past: AgentPast
+    readonly question: QuestionWatch
     readonly hooksInstalled: (agent: CliKind | undefined) => boolean
-    readonly events: IdleEvents
+    readonly events: AgentEvents
     readonly inFront: ProgramInFront
   }) {
     this.#sessionId = options.sessionId
@@ -83,22 +80,12 @@ export class IdleWatch {
     this.#hooksInstalled = options.hooksInstalled
     this.#events = options.events
     this.#inFront = options.inFront
-    this.#question = new QuestionWatch({
-      prompts: options.prompts,
-      onChange: (isOpen) => options.events.choiceOffered(options.sessionId, isOpen),
-    })
-    this.agent = new AgentView({ ...options, question: this.#question, past: this.#past })
+    this.#agent = options.agent
+    this.#past = options.past
+    this.#question = options.question
     this.#rounds = new RoundReader(options.screen, () => options.inFront.rules)
     this.#past.drewAt = steadyNow()
     this.#lastChangeAt = this.#past.drewAt
-  }
-
-  get armedTaskId(): string {
-    return this.#task?.id ?? ''
-  }
-
-  get lastRound(): RoundDelta | undefined {
-    return this.#lastRound
   }
 
   /** Without output, work or a task nothing can change, and nobody needs to look. */
@@ -139,11 +126,11 @@ export class IdleWatch {
   noteUserInput(data: string): void {
     const now = steadyNow()
     this.#lastKeyAt = now
-    if (this.agent.isAsking) this.#past.answeredAt = now
-    if (data.includes('\r') && this.agent.hasInputBox) this.#isNew = false
+    if (this.#agent.isAsking) this.#past.answeredAt = now
+    if (data.includes('\r') && this.#agent.hasInputBox) this.#isNew = false
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
-    if (!this.#task && this.#past.state === 'busy' && !this.agent.isOccupied) this.#setState('idle')
+    if (!this.#task && this.#past.state === 'busy' && !this.#agent.isOccupied) this.#setState('idle')
   }
 
   noteExternalBusy(): void {
@@ -157,7 +144,7 @@ export class IdleWatch {
     this.#hasHooks = true
     if (this.#task) this.#task.turnEnded()
     // an agent that calls itself working is about to say that it has finished
-    else if (this.#past.state === 'busy' && this.agent.word !== 'working') this.#setState('idle')
+    else if (this.#past.state === 'busy' && this.#agent.word !== 'working') this.#setState('idle')
   }
 
   /** Some agents don't say it themselves. */
@@ -166,37 +153,42 @@ export class IdleWatch {
   }
 
   #lookForRefusal(): void {
-    const isShown = this.agent.lastMessage.wasRefused
+    const isShown = this.#agent.lastMessage.wasRefused
     if (isShown && this.#past.refusal === 'none') this.#past.refusal = 'seen'
     else if (!isShown && this.#past.refusal === 'old') this.#past.refusal = 'none'
   }
 
   arm(taskId: string, agent: CliKind | undefined): void {
-    this.#task?.dispose()
     this.#hasHooks ||= this.#hooksInstalled(agent)
     const now = steadyNow()
     this.#lastChangeAt = now
     this.#past.drewAt = now
     this.#reports.wasStopped = false
-    this.#past.refusal = this.agent.lastMessage.wasRefused ? 'old' : 'none'
+    this.#past.refusal = this.#agent.lastMessage.wasRefused ? 'old' : 'none'
     this.#isStarting = false
-    this.#task = new ArmedTask(taskId, {
+    const task = new ArmedTask(taskId, {
       sessionId: this.#sessionId,
       screen: this.#screen,
       lastDataAt: () => this.#past.drewAt,
-      agent: this.agent,
+      agent: this.#agent,
       hasHooks: () => this.#hasHooks,
       complete: (way) => this.#complete(way),
     })
+    this.#setTask(task)
     log.info(`armed ${this.#sessionId} for task ${taskId}`)
     this.#setState('busy')
   }
 
   disarm(): void {
     if (!this.#task) return
-    this.#task.dispose()
-    this.#task = undefined
+    this.#setTask(undefined)
     log.info(`disarmed ${this.#sessionId}`)
+  }
+
+  #setTask(task: ArmedTask | undefined): void {
+    this.#task?.dispose()
+    this.#task = task
+    this.#past.armedTaskId = task?.id ?? ''
   }
 
   /** Once a second while `needsSampling`. */
@@ -210,16 +202,16 @@ export class IdleWatch {
       this.#lastView = view
     }
     if (now - this.#past.drewAt < STREAMING_MS) this.#analyze('sample')
-    const { agent } = this
+    const agent = this.#agent
     const stillMs = now - this.#lastChangeAt
     const asksInNewForm = this.#asksInNewForm()
     const asksUnsaid = (this.#isNew || (this.#task && agent.word !== 'working')) && agent.looksAsking
     this.#question.look((this.#isAtWork && agent.offersChoice) || asksUnsaid || asksInNewForm)
     if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
-    if (this.agent.isInTurn) return
+    if (this.#agent.isInTurn) return
     if (this.#task) {
       if (this.#isUnsent(this.#task) || this.#question.isSeen) return
-      this.#task.stillScreen(stillMs, this.#looksIdle(), this.agent.saidReadySince(this.#task.armedAt))
+      this.#task.stillScreen(stillMs, this.#looksIdle(), this.#agent.saidReadySince(this.#task.armedAt))
     } else if (this.#past.state === 'busy' && !agent.isStarting && !agent.isLoadingSince(stillMs)) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
@@ -228,7 +220,7 @@ export class IdleWatch {
 
   /** A menu is the user's own only if he has pressed a key since the task began. */
   #asksInNewForm(): boolean {
-    const { agent } = this
+    const agent = this.#agent
     const isUsers = () => agent.hasMenuOfUser && this.#lastKeyAt > (this.#task?.armedAt ?? 0)
     if (!this.#task?.sawBusy || !agent.hasTakenBoxAway || isUsers()) this.#boxAwaySince = undefined
     else this.#boxAwaySince ??= steadyNow()
@@ -237,13 +229,12 @@ export class IdleWatch {
 
   dispose(): void {
     clearTimeout(this.#analysis)
-    this.#task?.dispose()
-    this.#task = undefined
+    this.#setTask(undefined)
   }
 
   /** `sample`: the screen may be caught in the middle of a redraw. */
   #analyze(reason: 'pause' | 'sample'): void {
-    const isShell = this.agent.isAtShell
+    const isShell = this.#agent.isAtShell
     // an agent that was killed can't take back its last word
     if (isShell) this.#reports.forget()
     this.#task?.searchScreen()
@@ -251,9 +242,9 @@ export class IdleWatch {
     if (this.#task && this.#inFront.rules.refused) this.#lookForRefusal()
     const isIdle = this.#looksIdle()
     if (isIdle && this.#past.state !== 'busy') this.#rounds.noteIdleScreen()
-    const isTyped = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.agent.isOccupied
+    const isTyped = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.#agent.isOccupied
     // whoever types before the agent is there says nothing of the agent
-    const isComposing = isTyped && !(this.#past.state === 'unknown' && this.agent.isLoading)
+    const isComposing = isTyped && !(this.#past.state === 'unknown' && this.#agent.isLoading)
     if (isDebugging) {
       log.info(
         `[debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
@@ -261,7 +252,7 @@ export class IdleWatch {
     }
     if (isIdle || isComposing) {
       // at the start a question may follow right behind the agent's word that it is ready
-      const isCertain = reason === 'pause' || (this.agent.word === 'ready' && this.#past.state !== 'unknown')
+      const isCertain = reason === 'pause' || (this.#agent.word === 'ready' && this.#past.state !== 'unknown')
       if (!isCertain) return
       if (this.#task) this.#task.idleScreen()
       else this.#setState('idle')
@@ -269,10 +260,10 @@ export class IdleWatch {
     }
     if (this.#past.state === 'unknown' && this.#isBeforeFirstScreen(isShell)) return
     // an agent that leaves isn't at work, nor is one whose user opened a list of models
-    if (this.#past.state === 'idle' && (isShell || this.agent.isLeaving || this.agent.hasMenuOfUser)) return
-    if (this.agent.isWorking) this.#noteWork()
+    if (this.#past.state === 'idle' && (isShell || this.#agent.isLeaving || this.#agent.hasMenuOfUser)) return
+    if (this.#agent.isWorking) this.#noteWork()
     else this.#task?.noteBusy()
-    if (this.#past.state === 'idle' && this.agent.isLoading) this.#isStarting = true
+    if (this.#past.state === 'idle' && this.#agent.isLoading) this.#isStarting = true
     this.#setState('busy')
   }
 
@@ -288,14 +279,14 @@ export class IdleWatch {
     // a window that gives the terminal its own size makes the shell draw the same again
     const shown = this.#screen.view().join('').replace(/\s/g, '')
     // one that comes after a question of the agent isn't fresh
-    if (isShell || this.agent.isAsking) this.#freshShell ??= shown
+    if (isShell || this.#agent.isAsking) this.#freshShell ??= shown
     const isFreshShell = isShell && this.#freshShell === shown
-    if (this.agent.isBlank || isFreshShell || this.agent.isAsking) return true
-    return !this.agent.isWorking && (this.agent.isLoading || this.agent.isStarting)
+    if (this.#agent.isBlank || isFreshShell || this.#agent.isAsking) return true
+    return !this.#agent.isWorking && (this.#agent.isLoading || this.#agent.isStarting)
   }
 
   #looksIdle(): boolean {
-    const { agent } = this
+    const agent = this.#agent
     if (agent.isBlank || agent.isMenuOpen || agent.isStarting) return false
     if (agent.word) {
       const isFresh = !this.#task || (agent.saidReadySince(this.#task.armedAt) && !this.#isUnsent(this.#task))
@@ -308,16 +299,14 @@ export class IdleWatch {
 
   /** The pasted task still waits for its Enter. */
   #isUnsent(task: ArmedTask): boolean {
-    return !task.sawWork && this.agent.boxText !== ''
+    return !task.sawWork && this.#agent.boxText !== ''
   }
 
   #complete(way: string): void {
-    const taskId = this.armedTaskId
-    const hasMarker = this.#task?.hasMarker ?? false
+    const { id: taskId = '', hasMarker = false } = this.#task ?? {}
     log.info(`${way} completion on ${this.#sessionId} (task ${taskId})`)
     // cleared first: whoever hears of the end may arm the next task at once
-    this.#task?.dispose()
-    this.#task = undefined
+    this.#setTask(undefined)
     this.#setState('idle')
     this.#events.taskDone(this.#sessionId, taskId, hasMarker)
   }
@@ -333,7 +322,7 @@ export class IdleWatch {
     if (before !== 'busy') return
     const round = this.#rounds.takeRound(Date.now())
     if (wasStarting) return
-    this.#lastRound = round
+    this.#past.lastRound = round
     this.#events.roundEnded(this.#sessionId)
   }
 }

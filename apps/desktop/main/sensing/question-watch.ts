@@ -12,12 +12,9 @@ export class QuestionWatch {
   #since: number | undefined
   #isOpen = false
 
-  constructor(options: {
-    readonly prompts: PromptWatch
-    readonly onChange: (isAsking: boolean) => void
-  }) {
-    this.#prompts = options.prompts
-    this.#onChange = options.onChange
+  constructor(prompts: PromptWatch, onChange: (isAsking: boolean) => void) {
+    this.#prompts = prompts
+    this.#onChange = onChange
   }
 
   get isOpen(): boolean {

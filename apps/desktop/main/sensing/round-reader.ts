@@ -4,7 +4,6 @@ import type { ScreenRules } from '../agents/screen.ts'
 import { lastMessage } from './last-message.ts'
 import type { ScreenModel } from './screen-model.ts'
 import { findInputBox } from './screen-reading.ts'
-import type { RoundDelta } from './sensing.ts'
 
 const MAX_CHARS = 8000
 const MAX_LINES = 4000
@@ -12,6 +11,12 @@ const MAX_LINES = 4000
 const FALLBACK_LINES = 200
 /** A shorter line says too little to be found again after a resize. */
 const MIN_ANCHOR = 8
+
+/** What an agent has shown between working and waiting. */
+export interface ScreenRound {
+  readonly text: string
+  readonly at: number
+}
 
 /**
  * Takes the text of each working round from the screen: finished output scrolls up and stays, so what stands between the
@@ -38,7 +43,7 @@ export class RoundReader {
     this.#inputTop = this.#screen.mark(top)
   }
 
-  takeRound(now: number): RoundDelta | undefined {
+  takeRound(now: number): ScreenRound | undefined {
     const screen = this.#screen
     const top = this.#locateInputTop() ?? screen.firstVisible
     const [from, to] = screen.isFullScreen ? [0, top] : this.#newLines(top)
@@ -47,7 +52,7 @@ export class RoundReader {
     this.#watermark = screen.mark(top)
     this.#inputTop = screen.mark(top)
     const { text } = lastMessage(screen.lines(from, to), this.#rules(), to - from)
-    return text === '' ? undefined : { text: cutText(text, MAX_CHARS), fromLine: from, toLine: to, at: now }
+    return text === '' ? undefined : { text: cutText(text, MAX_CHARS), at: now }
   }
 
   /** Call it before the screen changes its size. */

@@ -70,7 +70,7 @@ async function replay(name: string, withReports: boolean) {
       if (failure !== undefined) failures.push(failure)
       const seen = [watcher.agent('a').state]
       const flags = {
-        prompt: watcher.isCliPromptPending('a'),
+        prompt: watcher.agent('a').hasPrompt,
         menu: watcher.agent('a').isMenuOpen,
         text: watcher.agent('a').hasUnsentInput,
         shell: watcher.agent('a').isAtShell,

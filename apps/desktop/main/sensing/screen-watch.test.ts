@@ -66,6 +66,7 @@ test.each([
 })
 
 test('a terminal without an agent tells whether its shell waits, also where the system names no program', async () => {
+  watcher.setAgentInFront(() => 'unknown')
   const atShell = []
   for (const data of ['PS C:\\app> ', 'ping -t relay\r\n', 'Reply from 10.0.0.1\r\n', '\r\nPS C:\\app> ']) {
     watcher.feed('plain', data, { kind: 'local', cols: 80, rows: 24, noticesOnly: false })
@@ -73,6 +74,12 @@ test('a terminal without an agent tells whether its shell waits, also where the 
     atShell.push(watcher.agent('plain').isAtShell)
   }
   expect(atShell).toEqual([true, false, false, true])
+})
+
+test('an agent that was started by hand in a plain terminal can be asked like any other', async () => {
+  watcher.feed('plain', ASKS, { kind: 'local', cols: 80, rows: 24, noticesOnly: false })
+  await wait(1)
+  expect(watcher.agent('plain')).toMatchObject({ state: 'unknown', hasPrompt: true, isAsking: true })
 })
 
 test('a question is told once, however small its pane gets, and the next one anew', async () => {
@@ -95,12 +102,12 @@ test('a question is told once, however small its pane gets, and the next one ane
     await wait(4)
   }
   expect(ids).toHaveLength(1)
-  expect(watcher.isPromptOpen('a', ids[0] ?? '')).toBe(true)
+  expect(watcher.agent('a').isPromptOpen(ids[0] ?? '')).toBe(true)
 
   watcher.resize('a', 79, 24)
   asks('rm b')
   await wait(0.05)
-  expect(watcher.isPromptOpen('a', ids[0] ?? '')).toBe(false)
+  expect(watcher.agent('a').isPromptOpen(ids[0] ?? '')).toBe(false)
   await wait(4)
   expect(ids).toHaveLength(2)
 
@@ -108,12 +115,12 @@ test('a question is told once, however small its pane gets, and the next one ane
   watcher.resize('a', 12, 4)
   print('\x1b[2J\x1b[H      you\r\n   4. No')
   await wait(60)
-  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(true)
+  expect(watcher.agent('a').isPromptOpen(ids[1] ?? '')).toBe(true)
   watcher.noteUserInput('a', '\x1b[A')
-  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(true)
-  expect(watcher.isPromptCursorAway('a')).toBe(true)
+  expect(watcher.agent('a').isPromptOpen(ids[1] ?? '')).toBe(true)
+  expect(watcher.agent('a').isPromptCursorAway).toBe(true)
   watcher.noteUserInput('a', '\r')
-  expect(watcher.isPromptOpen('a', ids[1] ?? '')).toBe(false)
+  expect(watcher.agent('a').isPromptOpen(ids[1] ?? '')).toBe(false)
   await wait(1)
   watcher.resize('a', 79, 24)
   asks('rm b')
@@ -131,7 +138,7 @@ test('a question is told once, however small its pane gets, and the next one ane
   watcher.resize('a', 36, 8)
   print(`\x1b[2J\x1b[H ${MENU}`)
   await wait(0.2)
-  expect(watcher.isPromptOpen('a', ids[2] ?? '')).toBe(false)
+  expect(watcher.agent('a').isPromptOpen(ids[2] ?? '')).toBe(false)
 })
 
 test.each([
@@ -153,7 +160,7 @@ test.each([
   activity = { isAtRest: true, workMs: 200 }
   await wait(4)
   expect(ids).toHaveLength(2)
-  expect([0, 1].map((index) => watcher.isPromptOpen('a', ids[index] ?? ''))).toEqual([false, true])
+  expect([0, 1].map((index) => watcher.agent('a').isPromptOpen(ids[index] ?? ''))).toEqual([false, true])
 })
 
 test.each<[string, ProgramActivity | undefined, number]>([
@@ -165,7 +172,7 @@ test.each<[string, ProgramActivity | undefined, number]>([
   async (_, then, seconds) => {
     const ids: string[] = []
     watcher.onCliPermissionDetected(({ promptId }) => ids.push(promptId))
-    const isOpen = () => watcher.isPromptOpen('a', ids.at(-1) ?? '')
+    const isOpen = () => watcher.agent('a').isPromptOpen(ids.at(-1) ?? '')
     print(`\x1b[2J\x1b[H${RULE}\r\n Bash command\r\n\r\n touch a\r\n\r\n ${MENU}`)
     await wait(4)
     expect(isOpen()).toBe(true)
@@ -668,7 +675,7 @@ describe('an armed task', () => {
     await wait(4)
     print(IDLE)
     await wait(1)
-    expect(watcher.getArmedTaskId('a')).toBe('t_next_0001')
+    expect(watcher.agent('a').armedTaskId).toBe('t_next_0001')
   })
 })
 
@@ -728,7 +735,7 @@ test('a round holds its own text, also after 6,000 lines', async () => {
     const lines = Array.from({ length: 3000 }, (_, i) => `${round} ${i}`)
     print(`${over}\r\n${lines.join('\r\n')}${box}`)
     await wait(1)
-    const text = watcher.getLastRoundDelta('a')?.text ?? ''
+    const text = watcher.agent('a').lastRound?.text ?? ''
     expect(text).toMatch(new RegExp(`^${round} 0\\n`))
     expect(text).toHaveLength(8000)
   }
@@ -749,7 +756,7 @@ test.each([
     await wait(1)
     if (round === 'first') watcher.resize('a', cols, 30)
   }
-  expect(watcher.getLastRoundDelta('a')?.text).toMatch(text)
+  expect(watcher.agent('a').lastRound?.text).toMatch(text)
 })
 
 test('a failing listener stops nobody, and the newest consumer alone hears of tasks', async () => {
@@ -768,7 +775,7 @@ test('a failing listener stops nobody, and the newest consumer alone hears of ta
   print(IDLE)
   await wait(1)
   expect(events).toEqual(['idle', 'then idle', 'busy', 'then busy', 'idle', 'then idle', 'round'])
-  expect(watcher.getArmedTaskId('a')).toBe('')
+  expect(watcher.agent('a').armedTaskId).toBe('')
 })
 
 test('odd sizes and unknown terminals do no harm', () => {

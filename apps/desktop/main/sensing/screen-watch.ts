@@ -7,21 +7,19 @@ import {
   type TerminalKind,
 } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
-import { COMMON_RULES } from '../agents/common.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentInFront, ProgramActivity } from '../terminals/terminals.ts'
 import { AgentPast } from './agent-past.ts'
 import { AgentReports, STATE_REPORT_ANSWER } from './agent-reports.ts'
 import { AgentView } from './agent-view.ts'
-import { IdleWatch } from './cli-idle-detect.ts'
+import { type AgentEvents, IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
 import { ProgramInFront } from './program-in-front.ts'
 import { PROMPT_LINES } from './prompt-reading.ts'
-import { questionAbove } from './question-watch.ts'
+import { QuestionWatch, questionAbove } from './question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './screen-model.ts'
-import { showsShell } from './screen-reading.ts'
-import type { AgentReading, RoundDelta, Sensing, TaskConsumer } from './sensing.ts'
+import type { AgentReading, Sensing, TaskConsumer } from './sensing.ts'
 import { colourAnswers } from './terminal-colours.ts'
 
 const log = logOf('CliIdle')
@@ -32,10 +30,10 @@ const DEFAULT_SIZE: ScreenSize = { cols: 160, rows: 50 }
 
 interface WatchedTerminal {
   readonly screen: ScreenModel
+  readonly agent: AgentView
   readonly prompts: PromptWatch
   /** Only agent terminals have one. */
   readonly idle: IdleWatch | undefined
-  readonly agent: AgentView
   /** A task was armed before the terminal printed anything, so its size isn't known yet. */
   isSizeKnown: boolean
   /** The terminal isn't smaller than a screen can be read in, so its cursor is where the screen has it. */
@@ -62,9 +60,13 @@ export class ScreenWatcher implements Sensing {
   readonly #goneListeners = new Listeners<[sessionId: string, promptId: string]>('[CliPerm] gone')
   readonly #askingListeners = new Listeners<[sessionId: string, isAsking: boolean]>('[CliPerm] asking')
   readonly #questionListeners = new Listeners<[sessionId: string, question: string]>('[CliIdle] question')
-  readonly #blank = new ScreenModel(DEFAULT_SIZE, 0)
+  readonly #agentEvents: AgentEvents = {
+    stateChanged: (sessionId, state) => this.#stateListeners.emit(sessionId, state),
+    roundEnded: (sessionId) => this.#roundListeners.emit(sessionId),
+    taskDone: (sessionId, taskId, hasMarker) => this.#tellConsumer(sessionId, taskId, hasMarker),
+  }
   /** What there is to say of a terminal that has printed nothing, or has ended. */
-  readonly #nobody = this.#withoutAgent(() => false)
+  readonly #nobody: AgentView
   #consumer: TaskConsumer | undefined
   #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
   #activity: (sessionId: string) => Promise<ProgramActivity | undefined> = async () => undefined
@@ -73,6 +75,7 @@ export class ScreenWatcher implements Sensing {
   constructor(options: ScreenWatcherOptions) {
     this.#hasHooks = options.hasHooks
     this.#theme = options.theme
+    this.#nobody = this.#watch('', 'local', DEFAULT_SIZE).agent
   }
 
   feed(
@@ -140,14 +143,6 @@ export class ScreenWatcher implements Sensing {
     return this.#terminals.get(sessionId)?.agent ?? this.#nobody
   }
 
-  getArmedTaskId(sessionId: string): string {
-    return this.#idle(sessionId)?.armedTaskId ?? ''
-  }
-
-  getLastRoundDelta(sessionId: string): RoundDelta | undefined {
-    return this.#idle(sessionId)?.lastRound
-  }
-
   drawScreen(sessionId: string): Promise<string> | undefined {
     return this.#terminals.get(sessionId)?.screen.drawing()
   }
@@ -200,14 +195,6 @@ export class ScreenWatcher implements Sensing {
     this.#idle(sessionId)?.noteExternalIdle()
   }
 
-  isCliPromptPending(sessionId: string): boolean {
-    return this.#terminals.get(sessionId)?.prompts.isPending ?? false
-  }
-
-  isPromptOpen(sessionId: string, promptId: string): boolean {
-    return this.#terminals.get(sessionId)?.prompts.isOpen(promptId) ?? false
-  }
-
   onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void {
     return this.#promptListeners.add(listener)
   }
@@ -219,10 +206,6 @@ export class ScreenWatcher implements Sensing {
   /** A question for the user has come onto a terminal's screen, or has left it. */
   onCliAsking(listener: (sessionId: string, isAsking: boolean) => void): () => void {
     return this.#askingListeners.add(listener)
-  }
-
-  isPromptCursorAway(sessionId: string): boolean {
-    return this.#terminals.get(sessionId)?.prompts.isCursorAway ?? false
   }
 
   markCliSessionAnswered(sessionId: string): void {
@@ -272,7 +255,16 @@ export class ScreenWatcher implements Sensing {
       onPrompt,
       onGone,
     })
-    const idle = isAgentTerminal ? this.#watchAgent(sessionId, screen, reports, prompts, inFront) : undefined
+    const onQuestion = (isOpen: boolean) => {
+      this.#askingListeners.emit(sessionId, isOpen)
+      if (isOpen) this.#questionListeners.emit(sessionId, reports.question || questionAbove(screen.view()))
+    }
+    const hooksInstalled = (agent: CliKind | undefined) => this.#hooksInstalled(agent)
+    const parts = { screen, reports, inFront, question: new QuestionWatch(prompts, onQuestion), past: new AgentPast() }
+    const agent = new AgentView({ ...parts, prompts })
+    const idle = isAgentTerminal
+      ? new IdleWatch({ ...parts, sessionId, agent, hooksInstalled, events: this.#agentEvents })
+      : undefined
     reports.listenTo(screen, {
       heard: (before) => {
         if (reports.word === 'asking') prompts.agentAsks()
@@ -284,53 +276,9 @@ export class ScreenWatcher implements Sensing {
     })
     const colours = () => colourAnswers(this.#theme())
     screen.onAnswer(colours, (data) => this.answersProgram(sessionId) && this.replies.emit(sessionId, data))
-    const agent = idle?.agent ?? this.#withoutAgent(() => showsShell(screen))
-    const watched = { screen, prompts, idle, agent, isSizeKnown: true, hasOwnSize: false }
+    const watched = { screen, agent, prompts, idle, isSizeKnown: true, hasOwnSize: false }
     this.#terminals.set(sessionId, watched)
     return watched
-  }
-
-  /** Of a terminal that was opened for no agent only its shell is known. */
-  #withoutAgent(isAtShell: () => boolean): AgentView {
-    return new AgentView({
-      screen: this.#blank,
-      reports: new AgentReports(),
-      prompts: { isPending: false },
-      question: { isOpen: false },
-      past: new AgentPast(),
-      inFront: {
-        rules: COMMON_RULES,
-        get isShell() {
-          return isAtShell()
-        },
-      },
-    })
-  }
-
-  #watchAgent(
-    sessionId: string,
-    screen: ScreenModel,
-    reports: AgentReports,
-    prompts: PromptWatch,
-    inFront: ProgramInFront,
-  ): IdleWatch {
-    return new IdleWatch({
-      sessionId,
-      screen,
-      reports,
-      prompts,
-      inFront,
-      hooksInstalled: (agent) => this.#hooksInstalled(agent),
-      events: {
-        stateChanged: (id, state) => this.#stateListeners.emit(id, state),
-        roundEnded: (id) => this.#roundListeners.emit(id),
-        choiceOffered: (id, isOpen) => {
-          this.#askingListeners.emit(id, isOpen)
-          if (isOpen) this.#questionListeners.emit(id, reports.question || questionAbove(screen.view()))
-        },
-        taskDone: (id, taskId, hasMarker) => this.#tellConsumer(id, taskId, hasMarker),
-      },
-    })
   }
 
   /** Read at every arming, as the user may switch the hooks on and off. An unknown command may start any agent. */

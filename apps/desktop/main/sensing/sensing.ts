@@ -3,14 +3,6 @@ import type { RoundTokens } from '../agents/turns.ts'
 import type { ScreenWatch } from '../terminals/terminals.ts'
 import type { AgentView } from './agent-view.ts'
 
-/** The text of one working round, read from the screen. */
-export interface RoundDelta {
-  readonly text: string
-  readonly fromLine: number
-  readonly toLine: number
-  readonly at: number
-}
-
 /** The one who feeds tasks and must hear when they end. */
 export interface TaskConsumer {
   /** `hasMarker`: the agent itself has said that it is done, which may no longer stand on its screen. */
@@ -38,9 +30,6 @@ export type AgentReading = Readonly<AgentView>
 /** What the agents in the terminals are doing, as the rest of the main process asks for it. */
 export interface Sensing extends ScreenWatch {
   agent(sessionId: string): AgentReading
-  /** Empty when no task is armed. */
-  getArmedTaskId(sessionId: string): string
-  getLastRoundDelta(sessionId: string): RoundDelta | undefined
   /** Draws the present screen again on an empty terminal; nothing for a terminal that isn't watched. */
   drawScreen(sessionId: string): Promise<string> | undefined
   /** `agent`: the one that the terminal was opened for, where it is known. */
@@ -53,12 +42,6 @@ export interface Sensing extends ScreenWatch {
   noteExternalBusy(sessionId: string): void
   noteExternalIdle(sessionId: string): void
 
-  /** A permission or notice prompt stands on the terminal's screen. */
-  isCliPromptPending(sessionId: string): boolean
-  /** That very prompt still waits for its answer: the one moment at which a key may be written for it. */
-  isPromptOpen(sessionId: string, promptId: string): boolean
-  /** The cursor of the prompt's menu has left the first entry, so Enter would choose something else. */
-  isPromptCursorAway(sessionId: string): boolean
   onCliPermissionDetected(listener: (event: CliPermissionEvent) => void): () => void
   /** A reported prompt was answered, or another one has taken its place. */
   onCliPromptGone(listener: (sessionId: string, promptId: string) => void): () => void

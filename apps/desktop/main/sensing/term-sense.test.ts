@@ -6,14 +6,16 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { SpoolEvent } from '../agents/turns.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
-import type { RoundDelta, TerminalSenseRound } from './sensing.ts'
+import { agentReading } from './agent-reading.test-support.ts'
+import type { ScreenRound } from './round-reader.ts'
+import type { TerminalSenseRound } from './sensing.ts'
 import { endsWithMarker, type RoundPatch, TermSense } from './term-sense.ts'
 
 const ID = 'tsh_1'
 let home: string
 let sense: TermSense
 let live: Set<string>
-let armedTask: string
+let armedTaskId: string
 let command: string
 let openedAt: number
 /** What was handed out and told, in order. */
@@ -21,7 +23,7 @@ let out: unknown[]
 let events: Listeners<[event: SpoolEvent]>
 let complete: Listeners<[sessionId: string]>
 let ended: Listeners<[sessionId: string, snapshot: TerminalEndSnapshot]>
-let delta: RoundDelta
+let lastRound: ScreenRound
 let lastMinute: SpoolEvent[]
 /** As the terminal was told, newest last. */
 let conversations: (string | undefined)[]
@@ -31,7 +33,7 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockReturnValue()
   home = mkdtempSync(join(tmpdir(), 'term-sense-'))
   live = new Set([ID])
-  armedTask = ''
+  armedTaskId = ''
   command = ''
   out = []
   lastMinute = []
@@ -56,8 +58,7 @@ beforeEach(() => {
     },
     sensing: {
       onCliExecutionComplete: (listener) => complete.add(listener),
-      getLastRoundDelta: () => delta,
-      getArmedTaskId: () => armedTask,
+      agent: () => agentReading({ lastRound, armedTaskId }),
       noteExternalBusy: () => out.push('busy'),
       noteExternalIdle: () => out.push('idle'),
     },
@@ -73,7 +74,7 @@ afterEach(() => {
 })
 
 function screenRound(text: string): void {
-  delta = { text, fromLine: 0, toLine: 1, at: Date.now() }
+  lastRound = { text, at: Date.now() }
   complete.emit(ID)
 }
 
@@ -120,7 +121,7 @@ describe('Claude Code', () => {
   })
 
   test('a screen that comes to rest after the report tells of nothing new; the next one does', async () => {
-    armedTask = 't_1'
+    armedTaskId = 't_1'
     prompt('do it')
     await stop('done\nTASK_DONE_t_1')
     vi.advanceTimersByTime(12_000)
@@ -162,7 +163,7 @@ describe('Claude Code', () => {
   })
 
   test('a queued task ends with its marker only, and its prompt is no question', async () => {
-    armedTask = 't_1'
+    armedTaskId = 't_1'
     prompt('Do it. Then write TASK_DONE_ and t_1')
     await stop('I shall write TASK_DONE_t_1 when\nthis\nis done')
     await stop('All done.\n\nTASK_DONE_t_1 built it\n')

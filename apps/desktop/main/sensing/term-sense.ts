@@ -49,10 +49,7 @@ interface TerminalRounds {
 }
 
 interface TermSenseOptions {
-  readonly sensing: Pick<
-    Sensing,
-    'onCliExecutionComplete' | 'getLastRoundDelta' | 'noteExternalBusy' | 'noteExternalIdle' | 'getArmedTaskId'
-  >
+  readonly sensing: Pick<Sensing, 'agent' | 'onCliExecutionComplete' | 'noteExternalBusy' | 'noteExternalIdle'>
   readonly spool: Pick<EventSpool, 'onCliHookEvent' | 'flushSpoolFor'>
   readonly terminals: Pick<
     Terminals,
@@ -123,7 +120,7 @@ export class TermSense {
   #onScreenRound(sessionId: string): void {
     const { isReported } = this.#of(sessionId)
     delete this.#of(sessionId).isReported
-    const delta = this.#options.sensing.getLastRoundDelta(sessionId)
+    const delta = this.#options.sensing.agent(sessionId).lastRound
     if (!delta || delta.text.trim() === '' || isReported) return
     const round: TerminalSenseRound = {
       roundId: this.#nextId(sessionId),
@@ -268,7 +265,7 @@ export class TermSense {
   /** The end of a turn isn't the end of a task: that one ends with its marker. */
   #noteTurnEnd(sessionId: string, answer: string): void {
     const { sensing } = this.#options
-    const taskId = sensing.getArmedTaskId(sessionId)
+    const taskId = sensing.agent(sessionId).armedTaskId
     if (taskId === '' || endsWithMarker(answer, taskId)) sensing.noteExternalIdle(sessionId)
   }
 

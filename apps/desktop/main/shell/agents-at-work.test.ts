@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import { agentsAtWork, hasNoAgent, type WorkView } from './agents-at-work.ts'
 
 interface Agent {
@@ -30,8 +31,8 @@ test.each<[string, Agent, boolean]>([
   const found = agentsAtWork({
     terminals: terminalsWith({ program, sleeps, cliState }),
     screens: {
-      isCliPromptPending: () => asks,
-      agent: () => ({ isAtShell: program === 'bash', leftRunning: agent.leftRunning ?? '' }) as never,
+      agent: () =>
+        agentReading({ hasPrompt: asks, isAtShell: program === 'bash', leftRunning: agent.leftRunning ?? '' }),
     },
     queue: { taskQueuePeek: () => ({ status: queue }) as never },
   })

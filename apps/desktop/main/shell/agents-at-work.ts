@@ -9,7 +9,7 @@ export interface WorkView {
     Terminals,
     'shellStreamList' | 'shellStreamForegroundProgram' | 'shellStreamAgentInFront' | 'shellStreamHasSleepingAgent'
   >
-  readonly screens: Pick<Sensing, 'agent' | 'isCliPromptPending'>
+  readonly screens: Pick<Sensing, 'agent'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
@@ -22,7 +22,7 @@ export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly 
     const agent = screens.agent(sessionId)
     const isAtWork =
       cliState === 'busy' ||
-      screens.isCliPromptPending(sessionId) ||
+      agent.hasPrompt ||
       agent.leftRunning !== '' ||
       queue.taskQueuePeek(sessionId)?.status === 'running'
     return kind === 'cli' && isAtWork && presenceOf(terminals, agent, sessionId) !== 'gone'

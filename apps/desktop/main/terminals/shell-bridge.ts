@@ -356,7 +356,7 @@ export class ShellBridge implements Terminals {
     const { screens } = this.#options
     if (STARTS_OR_ENDS.test(data)) void this.#providersInForce.look(session, screens.agent(session.id).hasInputBox)
     screens.noteUserInput(session.id, data)
-    if (screens.agent(session.id).isMenuOpen) return
+    if (session.kind === 'cli' && screens.agent(session.id).isMenuOpen) return
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
     this.#typedLines.set(session.id, line)
     const instruction = line.add(data)
