@@ -50,6 +50,8 @@ export interface Session {
   effectiveProviderId: string | null
   /** Its agent has no provider of its own: it goes along with whatever is switched on. */
   goesAlong: boolean
+  /** Its agent's command line has shown with which settings it runs. */
+  namesSettings?: boolean | undefined
   label: string
   permMode: PermMode
   idleTimeoutMs: number

@@ -416,7 +416,7 @@ test('an agent starts without what the shell’s own files export, and its follo
 })
 
 test('an agent that its user starts anew from the shell keeps its provider only with the settings of its terminal', async () => {
-  writeFileSync(join(folder, 'claude'), '#!/bin/sh\necho "<$*>"\ncat\n', { mode: 0o755 })
+  writeFileSync(join(folder, 'claude'), '#!/bin/sh\nprintf "<$*>\\033[?2004h\\n"\ncat\n', { mode: 0o755 })
   const file = join(folder, 'cli-provider-sessions/own.json')
   const bridge = makeBridge({
     providers: {

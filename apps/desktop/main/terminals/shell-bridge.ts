@@ -25,7 +25,14 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
 import { withConversation } from './agent-command.ts'
-import { activityInFront, agentInFront, agentOnScreen, hasSleepingAgent, openConversation } from './agent-in-front.ts'
+import {
+  activityInFront,
+  agentInFront,
+  agentOnScreen,
+  hasSettingsFromHere,
+  hasSleepingAgent,
+  openConversation,
+} from './agent-in-front.ts'
 import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell, lineForKeys, worksBehind } from './foreground-program.ts'
@@ -33,7 +40,6 @@ import { HeldShells } from './held-shells.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
-import { ProvidersInForce } from './provider-in-force.ts'
 import { identityOf } from './session-identity.ts'
 import { applyProvider, type SessionProviders } from './session-provider.ts'
 import {
@@ -61,16 +67,13 @@ import type {
   TerminalOwner,
   Terminals,
 } from './terminals.ts'
-import { type LineEnd, SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
+import { BEGINS_TO_READ, type LineEnd, SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('Shell')
 
 /** What runs over there can't be seen from here, but a shell that waits says so at the end of its line. */
 const AT_PROMPT = /[$#%>❯][^\S\n]*$/
-
-/** Enter, Ctrl+C: by these an agent is started from the shell, and ended. */
-const STARTS_OR_ENDS = /[\r\x03]/
 
 /** It becomes a part of a command. */
 const CONVERSATION = /^\w[\w-]*$/
@@ -107,7 +110,6 @@ export class ShellBridge implements Terminals {
   readonly #redraws: ForcedRedraws
   readonly #heldShells = new HeldShells()
   readonly #fallbacks: ResumeFallbacks
-  readonly #providersInForce = new ProvidersInForce((session, goesAlong) => this.#agentCame(session, goesAlong))
   readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
   /** Which preset each terminal came from, as the terminal page last said. */
   #presetOf: Readonly<Record<string, string>> = {}
@@ -222,6 +224,7 @@ export class ShellBridge implements Terminals {
       this.#typedLines.get(id)?.printed(data)
       return
     }
+    if (data.includes(BEGINS_TO_READ)) void this.#lookAtProvider(session)
     this.#fallbacks.feedCliResumeFallback(id, data)
     this.#watchdog.start()
   }
@@ -261,7 +264,6 @@ export class ShellBridge implements Terminals {
     this.#watchdog.forget(session.id)
     this.#redraws.forget(session.id)
     this.#heldShells.discard(session.id)
-    this.#providersInForce.forget(session.id)
   }
 
   shellStreamKill(sessionId: string): boolean {
@@ -354,7 +356,6 @@ export class ShellBridge implements Terminals {
     session.ssh?.userTyped()
     this.#heldShells.keyCame(session.id, data)
     const { screens } = this.#options
-    if (STARTS_OR_ENDS.test(data)) void this.#providersInForce.look(session, screens.agent(session.id).hasInputBox)
     screens.noteUserInput(session.id, data)
     if (session.kind === 'cli' && screens.agent(session.id).isMenuOpen) return
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
@@ -558,13 +559,22 @@ export class ShellBridge implements Terminals {
     return followers.map(({ label }) => label)
   }
 
-  #agentCame(session: Session, goesAlong: boolean): void {
-    if (session.goesAlong === goesAlong) return
-    this.#change(session.id, () => {
-      session.goesAlong = goesAlong
-      session.providerId = goesAlong ? null : session.started.providerId
-      session.effectiveProviderId = goesAlong ? null : session.started.effectiveProviderId
-      const { id: sessionId, providerId, effectiveProviderId } = session
+  /**
+   * An agent stays with the provider that it was started with. Whoever has ended it may start it again from the shell,
+   * without those settings: then it goes along with whatever is switched on.
+   */
+  async #lookAtProvider(session: Session): Promise<void> {
+    const { id: sessionId, pty, meta, started } = session
+    if (started.effectiveProviderId === null) return
+    const hasSettings = await hasSettingsFromHere(pty.pid, meta?.cmd)
+    // some give themselves another name, and their command line then says nothing
+    session.namesSettings ||= hasSettings
+    if (hasSettings === undefined || !session.namesSettings || session.goesAlong !== hasSettings) return
+    this.#change(sessionId, () => {
+      session.goesAlong = !hasSettings
+      session.providerId = hasSettings ? started.providerId : null
+      session.effectiveProviderId = hasSettings ? started.effectiveProviderId : null
+      const { providerId, effectiveProviderId } = session
       sendTo(session.owner, 'onShellProviderChanged', { sessionId, providerId, effectiveProviderId })
     })
   }
