@@ -62,9 +62,7 @@ export class PlanTerminals {
     const { sessionId } = left
     const agent = screens.agent(sessionId)
     const isFree =
-      agent.state !== 'busy' &&
-      !agent.hasUnsentInput &&
-      !agent.isAsking &&
+      agent.isAtRest &&
       terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
       (queue.taskQueuePeek(sessionId)?.items ?? []).every(
         (task) => task.origin === 'plan' && (isOver(task) || isLeftOver(plan, task)),

@@ -38,6 +38,7 @@ const atRest: AgentReading = {
   boxText: '',
   boxLines: [],
   hasUnsentInput: false,
+  isAtRest: true,
   hasEmptyBox: true,
   isCovered: false,
   hasTakenBoxAway: false,

@@ -270,6 +270,11 @@ export class AgentView {
     return !this.isAtShell && !this.isWorking && !this.isMenuOpen && this.boxText !== ''
   }
 
+  /** Nothing works, asks or waits for its user there. What it has left running goes on by itself. */
+  get isAtRest(): boolean {
+    return this.state !== 'busy' && !this.isOccupied && !this.hasUnsentInput
+  }
+
   /** It waits for a prompt, and none was begun. */
   get hasEmptyBox(): boolean {
     return this.hasInputBox && !this.isOccupied && !this.hasBusyHint && this.boxText === ''

@@ -618,7 +618,7 @@ describe('an armed task', () => {
     const rule = '─'.repeat(40)
     print(`${IDLE}\x1b[2J\x1b[H${rule}\r\n❯ ${text}\r\n${rule}\r\n? for shortcuts\x1b[2;3H`)
     await wait(1)
-    expect(watcher.agent('a').hasUnsentInput).toBe(isUnsent)
+    expect(watcher.agent('a')).toMatchObject({ hasUnsentInput: isUnsent, isAtRest: !isUnsent })
   })
 
   test('goes on while a question waits', async () => {

@@ -10,7 +10,7 @@ import type { AppWindows } from './open-windows.ts'
 const TYPING_SHOWS_MS = 10_000
 
 interface AttentionHandlersDeps {
-  readonly terminals: WorkView['terminals'] & Pick<Terminals, 'shellStreamLastUserStdinAt'>
+  readonly terminals: WorkView['terminals'] & Pick<Terminals, 'shellStreamGetKind' | 'shellStreamLastUserStdinAt'>
   readonly queue: WorkView['queue']
   readonly screens: WorkView['screens']
   readonly prompts: PromptRouting
@@ -27,13 +27,15 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
     agentsAtWork: () => agentsAtWork(deps).map(({ sessionId }) => sessionId),
     cliIdleStateGet: (sessionId) => {
       const agent = screens.agent(sessionId)
+      const hasEnded = terminals.shellStreamGetKind(sessionId) === undefined
+      // its user may have put it to sleep, or opened another program in it
+      const isInFront = terminals.shellStreamAgentInFront(sessionId) !== 'no'
+      const isTyping = steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId) < TYPING_SHOWS_MS
       return {
         state: agent.state,
         isAsking: agent.waitsForAnswer,
-        hasDraft:
-          agent.hasUnsentInput || steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId) < TYPING_SHOWS_MS,
-        hasLeftRunning: agent.leftRunning !== '',
-        isGone: hasNoAgent(terminals, agent, sessionId),
+        isGone: hasEnded || hasNoAgent(terminals, agent, sessionId),
+        mayEnd: isInFront && agent.isAtRest && agent.leftRunning === '' && !isTyping,
       }
     },
     cliIdleStateAll: () => {

@@ -114,6 +114,7 @@ export function queueStage(storePath = '', eventFolder = '') {
         leftRunning: '',
         ...said,
         isAsking: isAsking || said.isMenuOpen === true,
+        isAtRest: !isAsking && !said.isMenuOpen && !said.hasUnsentInput && said.state !== 'busy',
         waitsForAnswer: isAsking,
         lastMessage: { text: output, wasStopped: false },
         tail: () => output,

@@ -50,7 +50,7 @@ const atRest: AgentOnScreen = {
   isAtShell: false,
   hasInputBox: true,
   isMenuOpen: false,
-  hasUnsentInput: false,
+  isAtRest: true,
 }
 const noScreens: ScreenWatch = {
   feed: () => undefined,
@@ -198,13 +198,12 @@ test('an idle terminal is closed without running what stands at its prompt, unle
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  // its agent asks, its user has begun a message, its queue has stopped
+  // its agent asks, its queue has stopped
   const waiting: string[] = []
-  const agent = (id: string) => ({ ...atRest, isMenuOpen: id === waiting[0], hasUnsentInput: id === waiting[1] })
-  const screens = { ...noScreens, agent }
+  const screens = { ...noScreens, agent: (id: string) => ({ ...atRest, isAtRest: id !== waiting[0] }) }
   const bridge = makeBridge({ screens })
-  bridge.setAwaited((id) => id === waiting[2])
-  for (let count = 0; count < 3; count++) {
+  bridge.setAwaited((id) => id === waiting[1])
+  for (let count = 0; count < 2; count++) {
     waiting.push(bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId)
   }
   const ended = vi.fn()

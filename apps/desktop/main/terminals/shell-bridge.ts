@@ -295,7 +295,7 @@ export class ShellBridge implements Terminals {
 
   #closeIdle(session: Session): void {
     const { id } = session
-    if (this.#mayBeAtWork(session) || this.#options.screens.agent(id).hasUnsentInput || this.#isAwaited(id)) return
+    if (this.#mayBeAtWork(session) || this.#isAwaited(id)) return
     session.exitReason = 'timeout'
     this.shellStreamNoteConversation(id, this.#conversationIn(id))
     this.#ended.add(session)
@@ -307,9 +307,9 @@ export class ShellBridge implements Terminals {
   #mayBeAtWork(session: Session): boolean {
     const { id, kind, hidden, pty } = session
     const { screens, tapes } = this.#options
-    const { state, isMenuOpen } = screens.agent(id)
+    const { state, isAtRest } = screens.agent(id)
     // one that asks can't go on before somebody answers, perhaps only the next morning
-    if (isMenuOpen || state === 'busy') return true
+    if (!isAtRest) return true
     if (kind === 'ssh') return !hidden && !AT_PROMPT.test(stripControlSequences(tapes.readTapeTail(id) ?? ''))
     const agent = this.shellStreamAgentInFront(id)
     const isAgentAtRest = agent === 'unknown' ? state === 'idle' : agent !== 'no'

@@ -71,8 +71,8 @@ export interface AgentOnScreen {
   readonly hasInputBox: boolean
   /** It waits for an answer, so a key that is typed now belongs to no instruction. */
   readonly isMenuOpen: boolean
-  /** Its user has begun a message to it. */
-  readonly hasUnsentInput: boolean
+  /** Nothing works, asks or waits for its user there. */
+  readonly isAtRest: boolean
 }
 
 /**

@@ -62,7 +62,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
           isAtShell: false,
           hasInputBox: false,
           isMenuOpen: false,
-          hasUnsentInput: false,
+          isAtRest: true,
         }),
       },
       providers: {

@@ -12,16 +12,14 @@ export const attentionRows = {
   /** The terminals whose agents would be cut off in the middle of their work. */
   agentsAtWork: request<readonly string[]>()(),
   /**
-   * `hasDraft`: a text that nobody has sent yet stands in the agent's input box, or its user has just typed. `isGone`: the
-   * agent has ended, or never started, and has left the terminal to its shell; nothing while its user has another program
-   * in front. `hasLeftRunning`: a server, a build or the like, which would end with the agent.
+   * `isGone`: the agent has ended, or never started; nothing while its user has another program in front. `mayEnd`: it is
+   * there, nothing works, asks or waits for its user, and no server or the like would end with it.
    */
   cliIdleStateGet: request<{
     state: CliIdleState
     isAsking: boolean
-    hasDraft: boolean
-    hasLeftRunning: boolean
     isGone: boolean | undefined
+    mayEnd: boolean
   }>()(sessionId),
   cliIdleStateAll: request<Readonly<Record<string, 'busy' | 'idle'>>>()(),
   onCliIdleState: event<CliIdleStateEvent>(),

@@ -118,15 +118,11 @@ test('a changed provider restarts an agent only once it is idle, and nothing beg
   await vi.advanceTimersByTimeAsync(5000)
   expect([...store.state().refreshing]).toEqual(['a'])
   expect(main.calls.some((call) => call.startsWith('shellKill'))).toBe(false)
-  // in the end another program stands there
-  const held = [{ hasDraft: true }, { isAsking: true }, { hasLeftRunning: true }, { isGone: undefined }]
-  for (const reason of held) {
-    main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: false, ...reason })
-    main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
-    await vi.advanceTimersByTimeAsync(10_000)
-  }
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: false, mayEnd: false })
+  main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(tabs()).toEqual(['a', 'b', 'c', 'd', 'e'])
-  main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: false })
+  main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: false, mayEnd: true })
   await vi.advanceTimersByTimeAsync(3000)
   expect(tabs()).toEqual(['n', 'b', 'c', 'd', 'e'])
   expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain('"continues":true')
@@ -151,7 +147,7 @@ test('a changed provider ends no shell in which its user works since he has left
 })
 
 test('a terminal that asked before the page was loaded is shown as asking until it is answered', async () => {
-  main.answers.cliIdleStateGet = (id) => ({ state: 'idle', isAsking: id === 'a', hasDraft: false })
+  main.answers.cliIdleStateGet = (id) => ({ state: 'idle', isAsking: id === 'a' })
   await start([session('a'), session('b')])
   expect([...store.state().asking]).toEqual(['a'])
   main.push('onCliAsking', { sessionId: 'a', asking: false })
@@ -211,12 +207,12 @@ test('another provider gets nothing of what was said before, also in a terminal 
 })
 
 test('an agent that still starts is no idle one, nor is one that has left its terminal to the shell', async () => {
-  main.answers.cliIdleStateGet = () => ({ state: 'unknown', isAsking: false, hasDraft: false, isGone: false })
+  main.answers.cliIdleStateGet = () => ({ state: 'unknown', isAsking: false, isGone: false })
   await start()
   main.push('onShellCreated', session('a'))
   await vi.advanceTimersByTimeAsync(0)
   const afterOutput = async (isGone: boolean) => {
-    main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, hasDraft: false, isGone })
+    main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, isGone })
     main.push('onShellStdout', { sessionId: 'a', data: '$ ' })
     await vi.advanceTimersByTimeAsync(1000)
     return statusOf(store.state(), store.state().panes[0]!)

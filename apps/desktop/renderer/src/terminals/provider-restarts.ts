@@ -5,7 +5,7 @@ import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
 
 /** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
 const REFRESH_MS = 400
-/** Nothing tells when a message that was begun in an agent is sent or deleted, or when a server ends that it has started. */
+/** Nothing tells when a message that was begun there is sent or deleted, or when a server ends. */
 const HELD_MS = 2000
 
 interface Restarting {
@@ -74,16 +74,11 @@ export class ProviderRestarts {
   }
 
   async #restartWithoutLoss(sessionId: string): Promise<void> {
-    const answer = await callBridge('cliIdleStateGet', sessionId)
+    const { isGone = false, mayEnd = false } = (await callBridge('cliIdleStateGet', sessionId)) ?? {}
     if (!this.#isIdle(sessionId)) return
-    const { agentStates, refreshing } = this.#panel.state()
-    const hasEnded = ['exited', 'timeout'].includes(agentStates.get(sessionId) ?? '')
-    if (answer && !hasEnded) {
-      const { hasDraft, isAsking, hasLeftRunning, isGone } = answer
-      if (hasDraft || isAsking || hasLeftRunning || isGone === undefined) return this.#lookAfter(HELD_MS)
-    }
-    this.#panel.set({ refreshing: without(refreshing, sessionId) })
+    if (!isGone && !mayEnd) return this.#lookAfter(HELD_MS)
+    this.#panel.set({ refreshing: without(this.#panel.state().refreshing, sessionId) })
     // who has left the agent works in its shell
-    if (hasEnded || !answer?.isGone) this.#terminals.restart(sessionId)
+    if (!isGone) this.#terminals.restart(sessionId)
   }
 }
