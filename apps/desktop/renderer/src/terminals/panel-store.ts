@@ -75,7 +75,7 @@ export class PanelStore extends PageState<PanelState> {
     this.#activity = new PaneActivity(panel)
     this.#providerRestarts = new ProviderRestarts(panel, {
       isRestarting: (sessionId) => this.#restarting.has(sessionId),
-      restart: (sessionId) => void this.restartTerminal(sessionId, true),
+      restart: (sessionId) => void this.#replace(sessionId, true),
     })
   }
 
@@ -208,26 +208,28 @@ export class PanelStore extends PageState<PanelState> {
     return answer.sessionId
   }
 
-  /**
-   * Opens the same terminal again, in its place. One that its user hasn't ended himself goes on with its conversation.
-   * `isUnasked` also leaves selection and keyboard where they are.
-   */
+  /** As its user wants it. One that was closed for idleness goes on with its conversation. */
   async restartTerminal(
     sessionId: string,
-    isUnasked = false,
-    continues = isUnasked || this.state().agentStates.get(sessionId) === 'timeout',
+    continues = this.state().agentStates.get(sessionId) === 'timeout',
   ): Promise<void> {
+    this.select(await this.#replace(sessionId, continues))
+  }
+
+  /** Opens the same terminal again, in its place. Answers the new one's id, empty when there is none. */
+  async #replace(sessionId: string, continues: boolean): Promise<string> {
     const pane = this.#pane(sessionId)
-    if (!pane || this.#restarting.has(sessionId)) return
+    if (!pane || this.#restarting.has(sessionId)) return ''
     this.#restarting.add(sessionId)
     const request = requestForPane(pane, this.#opened.get(sessionId), this.state().presets)
     const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId, continues })
     this.#restarting.delete(sessionId)
-    if (answer?.sessionId) this.#restarted(this.#pane(sessionId) ?? pane, answer, request, isUnasked)
+    if (answer?.sessionId) this.#replaced(this.#pane(sessionId) ?? pane, answer, request)
     else showProblem('终端重启失败', answer?.error || '未知错误')
+    return answer?.sessionId ?? ''
   }
 
-  #restarted(old: PaneRecord, answer: TerminalSpawnAnswer, request: OpenRequest, keepFocus: boolean): void {
+  #replaced(old: PaneRecord, answer: TerminalSpawnAnswer, request: OpenRequest): void {
     const { panes, selectedId, focusId } = this.state()
     const { sessionId } = answer
     this.#opened.set(sessionId, request)
@@ -241,7 +243,6 @@ export class PanelStore extends PageState<PanelState> {
     })
     // there it comes last
     this.#tellOrder()
-    if (!keepFocus) this.select(sessionId)
   }
 
   /** Whoever presses Enter in a terminal that has ended wants it back. */
@@ -323,7 +324,7 @@ export class PanelStore extends PageState<PanelState> {
   applyPaneProvider(sessionId: string, providerId: string | null, restartNow: boolean): void {
     this.#changePane(sessionId, { providerId })
     // the other provider is to get none of what was said before, as its user was told
-    if (restartNow) void this.restartTerminal(sessionId, false, false)
+    if (restartNow) void this.restartTerminal(sessionId, false)
   }
 
   // Presets
