@@ -28,8 +28,8 @@ export interface Agent {
   readonly hooks?: Hooks
   /** Its hooks tell of each turn. */
   readonly turns?: Turns
-  /** For an agent without `turns`: what its conversation in this folder has used since then, as far as that is known. */
-  usedSince?(since: number, cwd: string, places: Places): Promise<Used | undefined>
+  /** For an agent without `turns`: what the turn has used that began after that time and ended with the words on its screen. */
+  usedSince?(since: number, shown: string, cwd: string, places: Places): Promise<Used | undefined>
 }
 
 export type AgentWord = 'working' | 'ready' | 'asking'

@@ -57,8 +57,6 @@ export interface EndedTurn {
 /** What an agent that reports no turns has written down of one. */
 export interface Used extends Pick<EndedTurn, 'model' | 'tokens'> {
   readonly conversation: string | undefined
-  /** Its last words there. */
-  readonly answer: string
 }
 
 /** How an agent's own reports are read. */

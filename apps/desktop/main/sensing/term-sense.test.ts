@@ -58,7 +58,7 @@ beforeEach(() => {
     },
     sensing: {
       onCliExecutionComplete: (listener) => complete.add(listener),
-      agent: () => agentReading({ lastRound, armedTaskId }),
+      agent: () => agentReading({ lastRound, lastMessage: { text: lastRound.text, wasStopped: false }, armedTaskId }),
       noteExternalBusy: () => out.push('busy'),
       noteExternalIdle: () => out.push('idle'),
     },
@@ -238,7 +238,7 @@ test('Codex: titles are no turns, and each round has used what its session has g
   expect(conversations).toEqual(['real', 'real'])
 })
 
-test('Gemini reports nothing: what a round has used stands in the conversation of its folder', async () => {
+test('Gemini reports nothing: what a round has used stands in the conversation that its screen shows', async () => {
   const project = join(home, '.gemini/tmp/app')
   mkdirSync(join(project, 'chats'), { recursive: true })
   writeFileSync(join(project, '.project_root'), '/code/app')
@@ -272,14 +272,14 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
   vi.advanceTimersByTime(1000)
   screenRound('two')
   await vi.waitFor(() => expect(out).toHaveLength(4))
-  // two at once: nobody knows whose figures these are
+  // this turn is broken off, while the terminal beside it goes on
   vi.advanceTimersByTime(1000)
-  answer('d', 40)
   answer('of another terminal', 40, {}, 'session-2')
   vi.advanceTimersByTime(1000)
   screenRound('three')
   vi.advanceTimersByTime(1000)
-  answer('e, which this screen doesn’t show', 50)
+  answer('of another terminal', 40, {}, 'session-2')
+  answer('four', 50)
   vi.advanceTimersByTime(1000)
   screenRound('four')
   await vi.waitFor(() => expect(out).toHaveLength(7))
@@ -292,7 +292,7 @@ test('Gemini reports nothing: what a round has used stands in the conversation o
     { 'tsh_1:4': { detail: 'four', source: 'l1-watermark' } },
     { 'tsh_1:4 again': used(46, 1) },
   ])
-  expect(conversations).toEqual(['c-1', 'c-1'])
+  expect(conversations).toEqual(['c-1', 'c-1', 'c-1'])
 })
 
 test.each([

@@ -17,9 +17,6 @@ const LATE_REPORT_MS = 10_000
 /** At the end of an answer. */
 const MARKER_LINES = 2
 
-/** So many letters tell whose answer it is. */
-const ANSWER_END = 40
-
 /** A field that is absent leaves the round's value as it was. */
 export type RoundPatch = Partial<Pick<TerminalSenseRound, 'question' | 'detail' | 'model' | 'tokens' | 'source'>>
 
@@ -142,17 +139,17 @@ export class TermSense {
   }
 
   /** Agents that report nothing may still write down what they use. */
-  async #addUsage({ roundId, sessionId, detail }: TerminalSenseRound, before: number | undefined): Promise<void> {
-    const { terminals, places } = this.#options
+  async #addUsage({ roundId, sessionId }: TerminalSenseRound, before: number | undefined): Promise<void> {
+    const { terminals, sensing, places } = this.#options
     const terminal = terminals.shellStreamList().find((info) => info.sessionId === sessionId)
     const cli = cliKeyFromCommand(terminal?.meta?.cmd ?? '')
     if (!terminal || !cli) return
     const since = before ?? terminal.createdAt
-    const used = await AGENT_OF[cli].usedSince?.(since, terminal.cwd, places).catch(() => undefined)
+    const shown = sensing.agent(sessionId).lastMessage.text
+    const used = await AGENT_OF[cli].usedSince?.(since, shown, terminal.cwd, places).catch(() => undefined)
     if (!used) return
-    const { conversation, answer, ...usage } = used
-    // where this turn was broken off, only the terminal beside it may have written anything
-    if (conversation && endsOnScreen(answer, detail)) this.#noteConversation(sessionId, conversation)
+    const { conversation, ...usage } = used
+    if (conversation) this.#noteConversation(sessionId, conversation)
     this.#upsertListeners.emit(roundId, usage)
   }
 
@@ -280,12 +277,6 @@ export class TermSense {
       this.#rounds.delete(sessionId)
     }
   }
-}
-
-/** A screen breaks lines, and shows no marks of Markdown. */
-function endsOnScreen(answer: string, screen: string): boolean {
-  const [end, shown] = [answer, screen].map((text) => text.replace(/[^\p{L}\p{N}]/gu, ''))
-  return Boolean(end && shown?.includes(end.slice(-ANSWER_END)))
 }
 
 /** An answer may talk about the marker; only at its end does it mean that the task is done. */

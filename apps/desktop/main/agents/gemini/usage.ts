@@ -13,6 +13,9 @@ const TAIL_BYTES = 512 * 1024
 const beginning = record({ sessionId: filledText })
 const BEGINNING_BYTES = 64 * 1024
 
+/** So many letters at the end of an answer tell it from others. */
+const ANSWER_END = 40
+
 /** One request to the model. It is written anew as its tools go on. */
 const request = record({
   id: filledText,
@@ -31,17 +34,16 @@ const request = record({
 })
 
 /**
- * What the conversation in a folder has used since then. Gemini reports no turns, but keeps their figures. Of several
- * conversations at once nobody knows which one is meant.
+ * Gemini reports no turns, but keeps their figures with each conversation. Several may go on in a folder; the screen shows
+ * which one is meant.
  */
-export async function usedSince(since: number, cwd: string, places: Places): Promise<Used | undefined> {
+export async function usedSince(since: number, shown: string, cwd: string, places: Places): Promise<Used | undefined> {
   const written = conversationsOf(cwd, places).filter((file) => (statsOf(file)?.mtimeMs ?? 0) > since)
-  const used = await Promise.all(written.map((file) => usedIn(file, since)))
-  const [one, ...others] = used.filter((found) => found !== undefined)
-  return others.length === 0 ? one : undefined
+  const used = await Promise.all(written.map((file) => usedIn(file, since, shown)))
+  return used.find((found) => found !== undefined)
 }
 
-async function usedIn(file: string, since: number): Promise<Used | undefined> {
+async function usedIn(file: string, since: number, shown: string): Promise<Used | undefined> {
   const known = new Set<string>()
   let model: string | undefined
   let answer = ''
@@ -56,9 +58,15 @@ async function usedIn(file: string, since: number): Promise<Used | undefined> {
     const { input, cached, tool, output, thoughts } = found.tokens
     tokens = addRequest(tokens, { input: input - cached + tool, output: output + thoughts, cacheRead: cached })
   }
-  if (!tokens) return undefined
+  const end = lettersOf(answer).slice(-ANSWER_END)
+  if (!tokens || !end || !lettersOf(shown).includes(end)) return undefined
   const named = readJson(beginning, (await readFirstLine(file, BEGINNING_BYTES)) ?? '')
-  return { ...(model && { model }), tokens, conversation: named?.sessionId, answer }
+  return { ...(model && { model }), tokens, conversation: named?.sessionId }
+}
+
+/** A screen breaks lines, and shows no marks of Markdown. */
+function lettersOf(text: string): string {
+  return text.replace(/[^\p{L}\p{N}]/gu, '')
 }
 
 function conversationsOf(cwd: string, places: Places): readonly string[] {
