@@ -16,12 +16,6 @@ export function splitCommand(command: string): CommandLine | undefined {
     : { program, rest: command.slice(start.length).trim() }
 }
 
-/** The command with a switch right behind the program, where it can't be taken for a part of anything else. */
-export function withSwitch(command: string, written: string): string {
-  const [start] = PROGRAM.exec(command) ?? []
-  return start === undefined ? command : `${start} ${written}${command.slice(start.length)}`
-}
-
 /** The agent that a command line starts, whatever path or wrapper names it. */
 export function agentOf(command: string): AgentKey | undefined {
   const name = PROGRAM.exec(command)?.[2]

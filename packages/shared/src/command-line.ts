@@ -15,6 +15,8 @@ import {
 export interface ShellWord {
   /** Without its quotes. */
   readonly text: string
+  /** With them. */
+  readonly typed: string
   /** Holds no pattern and no variable: the shell has nothing to fill in. */
   readonly isLiteral: boolean
 }
@@ -32,6 +34,8 @@ export interface ShellCommand extends Place {
   readonly manner: string
   /** The program with all that it gets, as typed. */
   readonly text: string
+  /** Where that stands in the line. */
+  readonly at: number
   /** `cp` also for `\cp` and `/bin/cp`, while `./cp` is somebody's own. Empty where only variables are set. */
   readonly program: string
   readonly args: readonly ShellWord[]
@@ -45,7 +49,7 @@ export function commandsIn(line: string): readonly ShellCommand[] {
   const commands = commandsOf(script, { joint: '', isApart: false }).map(({ node, ...place }): ShellCommand => {
     const { pos, end } = node
     if (node.type === 'TestCommand') {
-      return { ...place, manner: '', text: line.slice(pos, end), program: '[[', args: [], writes: [] }
+      return { ...place, manner: '', text: line.slice(pos, end), at: pos, program: '[[', args: [], writes: [] }
     }
     const words = wordsOf(node)
     const at = programAt(words.map(({ text }) => text))
@@ -55,6 +59,7 @@ export function commandsIn(line: string): readonly ShellCommand[] {
       ...place,
       manner: line.slice(pos, start).trim(),
       text: line.slice(start, end),
+      at: start,
       program: program?.text.replace(/^\/(?:usr\/)?s?bin\//, '') ?? '',
       args,
       writes: node.redirects.flatMap((to) =>
@@ -66,7 +71,16 @@ export function commandsIn(line: string): readonly ShellCommand[] {
 }
 
 /** A line that is incomplete, or meant for a shell of another kind, may start anything. */
-const UNKNOWN: ShellCommand = { joint: ';', isApart: true, manner: '', text: '', program: '?', args: [], writes: [] }
+const UNKNOWN: ShellCommand = {
+  joint: ';',
+  isApart: true,
+  manner: '',
+  text: '',
+  at: 0,
+  program: '?',
+  args: [],
+  writes: [],
+}
 
 /** The folder that a line enters first. */
 export function cdTargetOf(line: string): string | undefined {
@@ -146,8 +160,8 @@ function wordsOf({ prefix, name, args }: Command): readonly CommandArgument[] {
 }
 
 function wordFrom(word: CommandArgument): ShellWord {
-  if (word.type === 'Assignment') return { text: word.text, isLiteral: false }
-  return { text: word.value, isLiteral: (word.parts ?? []).every(isLiteral) }
+  if (word.type === 'Assignment') return { text: word.text, typed: word.text, isLiteral: false }
+  return { text: word.value, typed: word.text, isLiteral: (word.parts ?? []).every(isLiteral) }
 }
 
 function isLiteral(part: WordPart): boolean {

@@ -9,6 +9,7 @@ export interface Conversations {
   has(cwd: string, places: Places): boolean
   /** Where its transcripts name the model: they tell what worked in a folder before Pelora kept reports. */
   readonly transcripts?: Transcripts
+  readonly switches: Switches
   continuesOne(words: readonly string[]): boolean
   /**
    * What the command needs besides, so that the conversation asks its provider for a model of now and not for the one with
@@ -21,6 +22,27 @@ export interface Conversations {
   certain(conversation: string): string
   /** The one that this process of the agent has open: its user may have gone there without a word. */
   openIn?(pid: number, places: Places): string | undefined
+}
+
+/** Which words belong to an agent's switches, by its `--help`. All others are said to it. */
+export interface Switches {
+  /** Each takes the word behind it. */
+  readonly one: string
+  /** They take all words up to the next switch. */
+  readonly several?: string
+  /** They hold a message, or belong to one. */
+  readonly said: RegExp
+}
+
+/** The words without anything that is said to the agent. */
+export function onlySwitches(words: readonly string[], { one, several = '', said }: Switches): readonly string[] {
+  let taken = 0
+  return words.filter((word) => {
+    const takesOne = one.split(/\s+/).includes(word)
+    if (isArgument(word) && !takesOne) return taken-- > 0
+    taken = several.split(/\s+/).includes(word) ? words.length : Number(takesOne)
+    return !said.test(word)
+  })
 }
 
 /** One file for each conversation. */

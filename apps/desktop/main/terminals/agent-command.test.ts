@@ -1,6 +1,6 @@
-import { cliKeyFromCommand, commandWithoutKeys, keyHider, missingKeyText, withSwitch } from '@kelvaron/shared'
+import { cliKeyFromCommand, commandWithoutKeys, keyHider, missingKeyText } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
-import { isResumeStyleCommand, toBareCommand, withConversation } from './agent-command.ts'
+import { goingOn, isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
 
 test.each([
   ['claude -c', 'claude'],
@@ -36,11 +36,26 @@ test.each([
 })
 
 test.each([
-  ['claude --settings "/a b/s.json" -c', 'claude --resume 1b2c --settings "/a b/s.json"'],
-  ['codex resume --last --yolo', 'codex resume 1b2c --yolo'],
-  ['vim -c set', 'vim -c set'],
-])('%s with a certain conversation is %s', (command, expected) => {
-  expect(withConversation(command, '1b2c')).toBe(expected)
+  ['claude "fix the tests"', 'claude', 'claude --resume 1b2c'],
+  ['claude --yolo fix --model opus "it"', 'claude --yolo --model opus', 'claude --resume 1b2c --yolo --model opus'],
+  [
+    'claude --add-dir ../a "../b c" -c "go on"',
+    'claude --add-dir ../a "../b c" -c',
+    'claude --resume 1b2c --add-dir ../a "../b c"',
+  ],
+  ['claude --append-system-prompt "$(cat "a b")" <task.md', 'claude --append-system-prompt "$(cat "a b")"', undefined],
+  ['claude -c || claude "begin"', 'claude -c', 'claude --resume 1b2c'],
+  ['& "C:\\my bin\\claude.exe" -p "fix it"', '& "C:\\my bin\\claude.exe"', '& "C:\\my bin\\claude.exe" --resume 1b2c'],
+  ['codex resume --last -m o3 "go on"', 'codex resume --last -m o3', 'codex resume 1b2c -m o3'],
+  ['codex resume 0199-ab "go on"', 'codex resume 0199-ab', 'codex resume 1b2c'],
+  ['codex exec -s read-only --image a.png "what is it"', 'codex -s read-only', 'codex resume 1b2c -s read-only'],
+  ['gemini --yolo -i "fix it"', 'gemini --yolo', 'gemini --resume 1b2c --yolo'],
+  ['gemini --prompt-interactive="fix it" -m pro fix', 'gemini -m pro', 'gemini --resume 1b2c -m pro'],
+  ['kimi -m k3 -p "fix it"', 'kimi -m k3', 'kimi --resume 1b2c -m k3'],
+  ['npm run dev', 'npm run dev', 'npm run dev'],
+])('%s that starts again unasked says nothing', (command, silent, continued = expect.any(String)) => {
+  expect(goingOn(command, undefined)).toBe(silent)
+  expect(goingOn(command, '1b2c')).toEqual(continued)
 })
 
 test('only codex resumes with a sub-command', () => {
@@ -51,9 +66,14 @@ test('only codex resumes with a sub-command', () => {
   expect(isResumeStyleCommand('claude "say -c"; vim -c set')).toBe(false)
 })
 
-test('a switch goes right behind the program and leaves the rest alone', () => {
-  expect(withSwitch('codex resume  "a  b"', '--no-daemon')).toBe('codex --no-daemon resume  "a  b"')
-  expect(withSwitch('codex', '--no-daemon')).toBe('codex --no-daemon')
+test.each([
+  ['codex resume  "a  b"', 'codex -x resume  "a  b"'],
+  ['codex', 'codex -x'],
+  ['claude -c 2>log || claude; exit', 'claude -x -c 2>log || claude -x; exit'],
+  ['& "C:\\my bin\\claude.exe"', '& "C:\\my bin\\claude.exe" -x'],
+  ['claude "codex" && codex', 'claude -x "codex" && codex'],
+])('%s with a switch wherever it starts its agent is %s', (command, expected) => {
+  expect(withSwitch(command, '-x')).toBe(expected)
 })
 
 test.each([

@@ -1,42 +1,66 @@
-import { type CliKind, cliKeyFromCommand, splitCommand, withSwitch } from '@kelvaron/shared'
+import { type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import { AGENT_OF } from '../agents/agents.ts'
+import { onlySwitches } from '../agents/conversations.ts'
 import type { Places } from '../agents/places.ts'
 
+/** Its path may be one of Windows, which no such shell could read. */
+const withoutPath = (command: string, cli: CliKind) => `${cli} ${splitCommand(command)?.rest ?? ''}`.trimEnd()
+
 /** What the agent gets, as written with its quotes, and the commands behind it: `claude -c || claude`. */
-function partsOf(command: string): { readonly words: readonly string[]; readonly others: string } {
-  // its path may be one of Windows, which no such shell could read
-  const line = `agent ${splitCommand(command)?.rest ?? ''}`
-  const end = commandsIn(line)[0]?.text.length
-  const [, ...words] = line.slice(0, end).match(/(?:"(?:\\[\s\S]|[^"\\])*"?|'[^']*'?|[^\s"'])+/g) ?? []
-  return { words, others: line.slice(end).trimEnd() }
+function partsOf(command: string, cli: CliKind): { readonly words: readonly string[]; readonly others: string } {
+  const line = withoutPath(command, cli)
+  const [start] = commandsIn(line)
+  return { words: start?.args.map(({ typed }) => typed) ?? [], others: line.slice(start?.text.length) }
+}
+
+/**
+ * With a switch for the agent wherever the line starts it. Right behind its name it can't be taken for a part of anything
+ * else.
+ */
+export function withSwitch(command: string, written: string): string {
+  const cli = cliKeyFromCommand(command)
+  if (!cli) return command
+  const line = withoutPath(command, cli)
+  const starts = commandsIn(line).filter(({ text }) => cliKeyFromCommand(text) === cli)
+  const changed = starts.reduceRight((whole, { at, text }) => {
+    const { program, rest } = splitCommand(text)!
+    return `${whole.slice(0, at)}${program} ${written} ${rest}`.trimEnd() + whole.slice(at + text.length)
+  }, line)
+  return splitCommand(command)?.program + changed.slice(cli.length)
 }
 
 export function isResumeStyleCommand(command: string, cli = cliKeyFromCommand(command)): boolean {
-  return cli !== undefined && AGENT_OF[cli].conversations.continuesOne(partsOf(command).words)
+  return cli !== undefined && AGENT_OF[cli].conversations.continuesOne(partsOf(command, cli).words)
 }
 
 /** The same command as a fresh conversation. */
-export function toBareCommand(command: string, cli: CliKind | undefined): string {
+export function toBareCommand(command: string, cli = cliKeyFromCommand(command)): string {
   const program = splitCommand(command)?.program
   if (!cli || !program) return command.trim()
-  const { words, others } = partsOf(command)
+  const { words, others } = partsOf(command, cli)
   // it says itself how to begin where there is nothing to continue
   const [, instead = ''] = /^\s*\|\|(.*)$/s.exec(others) ?? []
   if (cliKeyFromCommand(instead) === cli) return toBareCommand(instead, cli)
   return [program, ...AGENT_OF[cli].conversations.fresh(words)].join(' ') + others
 }
 
-/** The same command, going on with this very conversation: several agents may work in one folder. */
-export function withConversation(command: string, conversation: string): string {
+/**
+ * For an agent that starts again unasked. Nothing is said to it in its user's name: of his command only the switches come
+ * along, with the very conversation that it had, where that is known.
+ */
+export function goingOn(command: string, conversation: string | undefined): string {
   const cli = cliKeyFromCommand(command)
-  return cli ? withSwitch(toBareCommand(command, cli), AGENT_OF[cli].conversations.certain(conversation)) : command
+  if (!cli) return command
+  const { switches, fresh, certain } = AGENT_OF[cli].conversations
+  const own = onlySwitches(partsOf(command, cli).words, switches)
+  const words = conversation ? [certain(conversation), ...fresh(own)] : own
+  return [splitCommand(command)?.program, ...words].join(' ')
 }
 
 /** What a command that continues a conversation needs besides. */
 export async function continuedWith(command: string, cwd: string, places: Places): Promise<string> {
   const cli = cliKeyFromCommand(command)
-  const { words } = partsOf(command)
-  const { conversations } = cli ? AGENT_OF[cli] : {}
-  return conversations?.continuesOne(words) ? ((await conversations.continuedWith?.(words, cwd, places)) ?? '') : ''
+  if (!cli) return ''
+  return (await AGENT_OF[cli].conversations.continuedWith?.(partsOf(command, cli).words, cwd, places)) ?? ''
 }

@@ -1,4 +1,4 @@
-import { type CliKind, cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
+import { cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
 import type { Places } from '../agents/places.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
@@ -36,18 +36,15 @@ interface InitialCommandPlan {
   readonly cmd: string
   /** There was nothing to continue, so a fresh conversation is started. */
   readonly downgraded: boolean
-  readonly cli?: CliKind
   readonly resume: boolean
 }
 
 /** In a folder where an agent has never run, a command that continues its last conversation would only fail. */
 export function planInitialCliCommand(command: string, cwd: string, places: Places): InitialCommandPlan {
   const cli = cliKeyFromCommand(command)
-  if (!cli || !isResumeStyleCommand(command, cli)) {
-    return { cmd: command, downgraded: false, resume: false, ...(cli && { cli }) }
-  }
-  if (hasCliHistory(cli, cwd, places)) return { cmd: command, downgraded: false, resume: true, cli }
-  return { cmd: toBareCommand(command, cli), downgraded: true, resume: true, cli }
+  const resume = isResumeStyleCommand(command, cli)
+  const downgraded = cli !== undefined && resume && !hasCliHistory(cli, cwd, places)
+  return { cmd: downgraded ? toBareCommand(command, cli) : command, downgraded, resume }
 }
 
 interface ResumeFallback {

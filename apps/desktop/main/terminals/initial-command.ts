@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import { continuedWith, toBareCommand } from './agent-command.ts'
+import { continuedWith, toBareCommand, withSwitch } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
 import { foregroundProgram } from './foreground-program.ts'
 import { keyReading } from './key-reading.ts'
@@ -30,6 +30,8 @@ interface InitialCommandServices {
   readonly typedText: (sessionId: string) => string
   readonly forgetTypedText: (sessionId: string) => void
   readonly fallbacks: ResumeFallbacks
+  /** The command names it: nobody has to look for one to continue. */
+  readonly conversation: string | undefined
   readonly provided: ProvidedCommand
 }
 
@@ -42,7 +44,7 @@ export async function typeInitialCommand(
 ): Promise<void> {
   const { isAtShell, typedText, forgetTypedText, provided } = services
   const prompt = untilPrompt(session)
-  const { cmd, armFallback } =
+  const { cmd, bareCmd } =
     session.kind === 'cli' ? await planAgentStart(session, command, env, services) : { cmd: command }
   const promptSince = await prompt
   const { lastUserStdinAt } = session
@@ -60,7 +62,7 @@ export async function typeInitialCommand(
   forgetTypedText(session.id)
   noteWrittenKeys(session, keys, 'start command')
   session.writer.writeNow(keys)
-  armFallback?.(lineFor)
+  if (bareCmd) armFallback(session, lineFor(bareCmd), services)
 }
 
 /**
@@ -79,40 +81,39 @@ async function untilPrompt(session: Session): Promise<number> {
 
 interface AgentStart {
   readonly cmd: string
-  /** Once the command is typed: before, the bare shell says nothing of an agent. */
-  readonly armFallback?: (lineFor: (command: string) => string) => void
+  /** For an agent that can't continue the conversation after all. */
+  readonly bareCmd?: string
 }
 
 async function planAgentStart(
-  session: Session,
+  { cwd }: Session,
   command: string,
   env: Record<string, string>,
-  { home, isAtShell, fallbacks }: InitialCommandServices,
+  { home, conversation }: InitialCommandServices,
 ): Promise<AgentStart> {
-  const { id, cwd, writer } = session
   const places = { home, environment: env }
-  const plan = planInitialCliCommand(command, cwd, places)
+  const plan = conversation
+    ? { cmd: command, downgraded: false, resume: true }
+    : planInitialCliCommand(command, cwd, places)
   const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
-  const besides = plan.downgraded ? '' : await continuedWith(plan.cmd, cwd, places)
-  const cmd = [withOwnProcess(plan.cmd), besides].filter(Boolean).join(' ')
-  if (plan.downgraded) {
-    log.info(`${plan.cli} 在 ${cwd} 没有历史会话 → 首次启动命令降级为新会话`)
-    return { cmd }
-  }
-  const bareCmd = withOwnProcess(toBareCommand(plan.cmd, plan.cli))
-  if (!plan.resume || bareCmd === cmd) return { cmd }
-  const armFallback = (lineFor: (command: string) => string) => {
-    const typedBefore = session.lastUserStdinAt
-    fallbacks.armCliResumeFallback({
-      id,
-      bareCmd: lineFor(bareCmd),
-      write: (data) => {
-        noteWrittenKeys(session, data, 'starts the agent without its last conversation')
-        writer.writeNow(EMPTY_LINE + data)
-      },
-      userHasTyped: () => session.lastUserStdinAt > typedBefore,
-      exitedToBareShell: () => isAtShell(session),
-    })
-  }
-  return { cmd, armFallback }
+  if (plan.downgraded) log.info(`${cwd} 没有历史会话 → 首次启动命令降级为新会话`)
+  if (plan.downgraded || !plan.resume) return { cmd: withOwnProcess(plan.cmd) }
+  const besides = await continuedWith(plan.cmd, cwd, places)
+  const cmd = withOwnProcess(besides ? withSwitch(plan.cmd, besides) : plan.cmd)
+  return { cmd, bareCmd: withOwnProcess(toBareCommand(plan.cmd)) }
+}
+
+/** Once the command is typed: before, the bare shell says nothing of an agent. */
+function armFallback(session: Session, bareCmd: string, { fallbacks, isAtShell }: InitialCommandServices): void {
+  const typedBefore = session.lastUserStdinAt
+  fallbacks.armCliResumeFallback({
+    id: session.id,
+    bareCmd,
+    write: (data) => {
+      noteWrittenKeys(session, data, 'starts the agent without its last conversation')
+      session.writer.writeNow(EMPTY_LINE + data)
+    },
+    userHasTyped: () => session.lastUserStdinAt > typedBefore,
+    exitedToBareShell: () => isAtShell(session),
+  })
 }

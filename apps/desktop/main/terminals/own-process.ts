@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process'
-import { cliKeyFromCommand, splitCommand, withSwitch } from '@kelvaron/shared'
+import { cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
+import { withSwitch } from './agent-command.ts'
 import { platformShell } from './spawn-shell.ts'
 
 /** Who doesn't wait for the answer shares the server after all. A busy machine has taken more than five seconds. */

@@ -48,7 +48,7 @@ test('a Claude Code terminal keeps the provider with which it was opened', async
 test('a conversation of Codex goes on with a model that the provider of now has, unless it belongs to another one', async () => {
   const talk = (name: string, cwd: string, provider: string) =>
     home.write(
-      `.codex/sessions/2026/01/02/${name}.jsonl`,
+      `.codex/sessions/2026/01/02/rollout-${name}.jsonl`,
       `{"payload": {"cwd": "${cwd}", "model_provider": "${provider}"}}\n`,
     )
   const besides = (command: string, cwd = '/a') => continuedWith(command, cwd, { home: home.folder, environment: {} })
@@ -57,8 +57,10 @@ test('a conversation of Codex goes on with a model that the provider of now has,
   expect(await besides('codex resume --last')).toBe('')
   await providers.providerSwitch.applyProvider(addProvider(providers, 'codex', { model: 'new/1' }))
   expect(await besides('codex resume --last')).toBe('--model new/1')
+  expect(await besides('codex resume a')).toBe('--model new/1')
   expect(await besides('codex resume --last -m mine')).toBe('')
   expect(await besides('codex resume --last', '/b')).toBe('')
+  expect(await besides('codex resume b')).toBe('')
   expect(await besides('codex')).toBe('')
 })
 

@@ -228,12 +228,10 @@ test('an agent whose terminal was closed for idleness or replaced unasked goes o
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  mkdirSync(join(home, '.codex/sessions'), { recursive: true })
-  writeFileSync(join(home, '.codex/sessions/1.jsonl'), '')
   writeFileSync(join(folder, 'codex'), '#!/bin/sh\necho "given: $*."', { mode: 0o755 })
   const bridge = makeBridge()
   const open = async (options: Partial<SpawnOptions> = {}) => {
-    const cmd = './codex --yolo'
+    const cmd = './codex --yolo "fix it"'
     const request = { kind: 'cli', meta: { cmd }, initialCommand: cmd, idleTimeoutMs: 1_800_000, ...options } as const
     const { sessionId } = bridge.shellStreamSpawn(owner, folder, request)
     await until(() => expect(outputOf(sessionId)).toMatch(/given: .*\.\s+[^\n]*\$ $/))
@@ -253,11 +251,12 @@ test('an agent whose terminal was closed for idleness or replaced unasked goes o
   const last = await open({ replaces: asked.sessionId, continues: true })
   vi.useRealTimers()
   const goesOn = 'resume c-1 --yolo'
+  // what its user has said once isn't said again without him
   expect([first, second, third, asked, last].map(({ given }) => given)).toEqual([
-    '--yolo',
+    '--yolo fix it',
     goesOn,
     goesOn,
-    '--yolo',
+    '--yolo fix it',
     '--yolo',
   ])
 })

@@ -24,7 +24,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
-import { withConversation } from './agent-command.ts'
+import { goingOn } from './agent-command.ts'
 import {
   activityInFront,
   agentInFront,
@@ -164,7 +164,7 @@ export class ShellBridge implements Terminals {
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))
     const { providerId, effectiveProviderId } = provided
     const conversation = options.continues ? this.#conversationIn(options.replaces) : undefined
-    const command = conversation ? withConversation(provided.command, conversation) : provided.command
+    const command = options.continues ? goingOn(provided.command, conversation) : provided.command
     if (options.replaces) this.shellStreamKill(options.replaces)
     const { session, env } = startSession({ owner, cwd, options, provided, surroundings: this.#options })
     const { id, kind, cwd: folder, pty } = session
@@ -173,7 +173,7 @@ export class ShellBridge implements Terminals {
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
       void typeInitialCommand(session, command, env, {
-        ...{ home, isAtShell, provided },
+        ...{ home, isAtShell, provided, conversation },
         typedText: (sessionId) => this.shellStreamTypedText(sessionId),
         forgetTypedText: (sessionId) => void this.#typedLines.delete(sessionId),
         fallbacks: this.#fallbacks,

@@ -10,7 +10,7 @@ let home: string
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'start-line-'))
   const agent = '#!/bin/sh\necho "$GEMINI_API_KEY,$GOOGLE_GEMINI_BASE_URL,$*"\n'
-  writeFileSync(join(home, 'agent'), agent, { mode: 0o755 })
+  writeFileSync(join(home, 'claude'), agent, { mode: 0o755 })
 })
 afterEach(() => rmSync(home, { recursive: true }))
 
@@ -37,20 +37,20 @@ test.skipIf(process.platform === 'win32').each(SHELLS)('in %s an agent gets what
   const own = { GEMINI_API_KEY: 'sk-own' }
   const { shellVariables: unwantedVariables = [], shellKey: keptKey } = providers
 
-  expect(run(startLine('agent -c', { unwantedVariables }, front), own)).toBe(',,-c')
+  expect(run(startLine('claude -c', { unwantedVariables }, front), own)).toBe(',,-c')
   if (program !== 'bash' && program !== 'zsh') {
     run('set -Ux GEMINI_API_KEY sk-everywhere')
-    expect(run(startLine("agent 'it is'", { unwantedVariables }, front))).toBe(',,it is')
+    expect(run(startLine("claude 'it is'", { unwantedVariables }, front))).toBe(',,it is')
     run('set -eU GEMINI_API_KEY')
   }
 
   // one that reads its files only after a switch would send the shell's key to the provider
-  const keeping = startLine('agent', { unwantedVariables: [], keptKey }, front)
+  const keeping = startLine('claude', { unwantedVariables: [], keptKey }, front)
   expect(run(keeping, own)).toBe(`sk-own,${keptKey?.usualAddress},`)
   expect(run(keeping, { ...own, GOOGLE_GEMINI_BASE_URL: 'https://own.test' })).toBe('sk-own,https://own.test,')
   // its key comes from the files as well
   expect(run(keeping)).toBe(',,')
 
   const settings = { option: '--settings', file }
-  expect(run(startLine('agent -c', { settings, unwantedVariables: [] }, front))).toBe(`,,--settings ${file} -c`)
+  expect(run(startLine('claude -c', { settings, unwantedVariables: [] }, front))).toBe(`,,--settings ${file} -c`)
 })

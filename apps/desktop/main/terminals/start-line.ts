@@ -1,5 +1,5 @@
-import { withSwitch } from '@kelvaron/shared'
 import type { ShellKey } from '../agents/agent.ts'
+import { withSwitch } from './agent-command.ts'
 import type { ProvidedCommand } from './session-provider.ts'
 
 const IS_WINDOWS = process.platform === 'win32'

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { filledText, readJson, record } from '@kelvaron/shared'
 import { readTextIfExists } from '../../kit/cli-config-io.ts'
-import { bySwitches, type Conversations, holdsFile, realFolder } from '../conversations.ts'
+import { bySwitches, type Conversations, holdsFile, realFolder, type Switches } from '../conversations.ts'
 import type { Places } from '../places.ts'
 import { folder, sessionNotes } from './provider-switch.ts'
 import { readTranscript } from './transcript-span.ts'
@@ -26,8 +26,19 @@ function checksum(path: string): string {
   return Math.abs(sum).toString(36)
 }
 
+const switches: Switches = {
+  one: `-d -n -r -w --agent --agents --append-system-prompt --append-system-prompt-file --autocompact --debug --debug-file
+    --effort --environment --fallback-model --from-pr --model --name --permission-mode --plugin-dir --plugin-url
+    --remote-control --remote-control-session-name-prefix --resume --session-id --setting-sources --settings
+    --system-prompt --system-prompt-file --system-prompt-snapshot --teleport --worktree`,
+  several: `--add-dir --allowedTools --allowed-tools --betas --disallowedTools --disallowed-tools --file --mcp-config
+    --tools`,
+  said: /^(?:-p|--print)/,
+}
+
 export const conversations: Conversations = {
   ...bySwitches,
+  switches,
   has: (cwd, places) => holdsFile(projectFolder(cwd, places), /\.jsonl$/),
   transcripts: { folder: projectFolder, read: readTranscript },
   openIn(pid, places) {

@@ -89,6 +89,12 @@ async function isSessionOf(file: string, cwd: string, at: number): Promise<boole
   return first !== undefined && sameFolder(first.payload.cwd, cwd)
 }
 
+/** The provider with which this session began. */
+export async function codexProviderOf(sessionsFolder: string, threadId: string): Promise<string | undefined> {
+  const file = await findCodexRollout(sessionsFolder, threadId)
+  return file && (await firstOf(file).catch(() => undefined))?.payload.model_provider
+}
+
 /** The provider of the session in that folder which was written to last: `codex resume --last` goes on with it. */
 export async function lastCodexProvider(sessionsFolder: string, cwd: string): Promise<string | undefined> {
   const days = await dayFolders(sessionsFolder)

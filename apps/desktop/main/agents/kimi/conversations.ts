@@ -2,11 +2,17 @@ import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { sameFolder } from '@kelvaron/shared'
 import { readLinesIfExists } from '../../kit/cli-config-io.ts'
-import { bySwitches, type Conversations, realFolder } from '../conversations.ts'
+import { bySwitches, type Conversations, realFolder, type Switches } from '../conversations.ts'
 import { folder } from './providers.ts'
+
+const switches: Switches = {
+  one: '-m -r -S --add-dir --agent --agent-file --model --output-format --resume --session --skills-dir',
+  said: /^(?:-p|--prompt)/,
+}
 
 export const conversations: Conversations = {
   ...bySwitches,
+  switches,
   has: (cwd, places) => hasKimiHistory(realFolder(resolve(cwd)), folder(places)),
 }
 
