@@ -182,6 +182,9 @@ test('what its user adds in a terminal that a plan has opened comes back to him,
   const place = { projectId: 'app', meta: { cmd: 'claude' }, agent: 'busy' } as const
   const planned = { title: 'planned', origin: 'plan' }
   const first = nextRun()
+  first.terminal('tsh_u', place)
+  first.queue.taskQueueAdd('tsh_u', { title: 'in his terminal' })
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1000)
   for (const id of ['tsh_m', 'tsh_n']) {
     first.terminal(id, place)
     first.queue.taskQueueMarkMachineSession(id)
@@ -197,12 +200,15 @@ test('what its user adds in a terminal that a plan has opened comes back to him,
   first.queue.flushTaskQueue()
 
   const { queue, terminal } = nextRun()
-  terminal('tsh_1', place)
-  expect(statuses(queue.taskQueueGet('tsh_1'))).toEqual(['own:queued'])
-  expect(queue.taskQueueGet('tsh_1').status).toBe('paused')
+  const found = ['tsh_1', 'tsh_2', 'tsh_3'].map((id) => {
+    terminal(id, place)
+    const state = queue.taskQueueGet(id)
+    return [state.status, ...statuses(state)]
+  })
+  expect(found).toEqual([['running', 'in his terminal:queued'], ['running', 'own:queued'], ['idle']])
   queue.taskQueueApplyPresetBinds({})
   queue.flushTaskQueue()
-  expect(rowIds()).toEqual(['tsh_1'])
+  expect(rowIds()).toEqual(['tsh_1', 'tsh_2'])
 })
 
 test('a terminal that was saved as a preset meanwhile finds its tasks, and its user decides whether they go on', () => {

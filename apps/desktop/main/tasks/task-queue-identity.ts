@@ -1,10 +1,4 @@
-import {
-  cliKeyFromCommand,
-  folderKey,
-  type TaskItem,
-  type TaskQueueState,
-  type TerminalSessionInfo,
-} from '@kelvaron/shared'
+import { cliKeyFromCommand, folderKey, type TaskQueueState, type TerminalSessionInfo } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { recoverFromCliEvents, sanitizeOnResume } from './task-queue-evidence.ts'
@@ -88,19 +82,20 @@ export class QueueIdentity {
 
   #leftBehind(terminal: TerminalSessionInfo, key: string, live: ReadonlySet<string>): TaskQueueState | undefined {
     if (this.#table.machines.has(terminal.sessionId)) return undefined
-    return this.#newestLeftBehind(key, live) ?? heldBack(this.#newestLeftBehind(formerKeyOf(terminal), live))
+    const newest = (owner: string | undefined) =>
+      this.#table
+        .states()
+        .filter(({ sessionId }) => owner && !live.has(sessionId) && this.#table.owners.get(sessionId) === owner)
+        .map((state) => this.#comingBack(state))
+        .filter(({ items }) => items.length > 0)
+        .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
+    return newest(key) ?? newest(LENT + key) ?? heldBack(newest(formerKeyOf(terminal)))
   }
 
-  #newestLeftBehind(key: string | undefined, live: ReadonlySet<string>): TaskQueueState | undefined {
-    if (!key) return undefined
-    let newest: TaskQueueState | undefined
-    for (const left of this.#table.states()) {
-      const owner = this.#table.owners.get(left.sessionId)
-      if (live.has(left.sessionId) || (owner !== key && owner !== LENT + key)) continue
-      const state = owner === key ? left : heldBack(withoutPlans(left))
-      if (state?.items.length && (!newest || state.updatedAt > newest.updatedAt)) newest = state
-    }
-    return newest
+  /** Without a plan's own tasks, and the notes of what its user typed into that agent. */
+  #comingBack(state: TaskQueueState): TaskQueueState {
+    if (!this.#table.owners.get(state.sessionId)?.startsWith(LENT)) return state
+    return { ...state, items: state.items.filter(({ origin, status }) => origin !== 'plan' && status !== 'logged') }
   }
 
   #takeOver(sessionId: string, earlier: TaskQueueState): void {
@@ -149,9 +144,8 @@ export class QueueIdentity {
   }
 
   #isWanted(state: TaskQueueState): boolean {
-    if (!state.items.length) return false
-    const owner = this.#table.owners.get(state.sessionId)
-    if (owner) return !owner.startsWith(LENT) || withoutPlans(state).items.length > 0
+    if (!this.#comingBack(state).items.length) return false
+    if (this.#table.owners.has(state.sessionId)) return true
     // an old queue may still get its key from the page's table
     return this.#table.stored.has(state.sessionId) && !this.#hasPresetBinds
   }
@@ -160,12 +154,6 @@ export class QueueIdentity {
   adoptForOpenTerminals(): void {
     for (const { sessionId } of this.#terminals.shellStreamList()) this.adopt(sessionId, { beforeOwnTasks: true })
   }
-}
-
-/** What its user has put there himself, but for the notes of what he typed into the agent. */
-function withoutPlans(state: TaskQueueState): TaskQueueState {
-  const isUsers = ({ origin, status }: TaskItem) => origin !== 'plan' && status !== 'logged'
-  return { ...state, items: state.items.filter(isUsers) }
 }
 
 /** Another agent of the project may have left it behind, so the user decides whether it goes on here. */
