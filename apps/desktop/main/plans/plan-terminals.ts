@@ -22,8 +22,6 @@ export interface PlanTerminalsDeps {
 /** In which terminal a plan's agent works: one that is open already, or a new one. */
 export class PlanTerminals {
   readonly #deps: PlanTerminalsDeps
-  /** By plan: the terminal that was opened for its last run. */
-  readonly #opened = new Map<string, string>()
 
   constructor(deps: PlanTerminalsDeps) {
     this.#deps = deps
@@ -44,41 +42,50 @@ export class PlanTerminals {
     return open && queue.taskQueueAgentMissing(open) && this.closeUnused(open) ? undefined : open
   }
 
+  /** Its pane is there, also where the terminal was closed for idleness: what its agent has said can still be read. */
+  isShown(sessionId: string): boolean {
+    const { terminals } = this.#deps
+    const shown = [...terminals.shellStreamList(), ...terminals.shellStreamEndedList()]
+    return shown.some((terminal) => terminal.sessionId === sessionId)
+  }
+
   /**
    * What the last run has left, as long as nobody else has used it: else each night would leave one more. After a failure
    * it is closed instead: since then its agent may have been installed, logged in or given another provider.
    */
   left(plan: ScheduledPlan): string | undefined {
     const { lastRun, cli, cwd = '' } = plan
-    const { terminals, queue, screens } = this.#deps
+    const { terminals, screens } = this.#deps
     const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
     if (
+      !lastRun ||
       !left ||
       !hasFolder(left) ||
       normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) ||
-      (cwd && !sameFolder(left.cwd, cwd))
+      (cwd && !sameFolder(left.cwd, cwd)) ||
+      !this.#isFree(plan, left.sessionId)
     )
       return undefined
     const { sessionId } = left
-    const agent = screens.agent(sessionId)
-    const isFree =
-      agent.isAtRest &&
-      terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
-      (queue.taskQueuePeek(sessionId)?.items ?? []).every(
-        (task) => task.origin === 'plan' && (isOver(task) || isLeftOver(plan, task)),
-      )
-    if (!isFree || !lastRun) return undefined
-    if (lastRun.done >= lastRun.total) return agent.state === 'idle' ? sessionId : undefined
+    if (lastRun.done >= lastRun.total) return screens.agent(sessionId).state === 'idle' ? sessionId : undefined
     this.closeUnused(sessionId)
     return undefined
   }
 
+  /** Nobody but the plan has used it. */
+  #isFree(plan: ScheduledPlan, sessionId: string): boolean {
+    const { terminals, queue, screens } = this.#deps
+    const tasks = queue.taskQueuePeek(sessionId)?.items ?? []
+    return (
+      screens.agent(sessionId).isAtRest &&
+      terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
+      tasks.every((task) => task.origin === 'plan' && (isOver(task) || isLeftOver(plan, task)))
+    )
+  }
+
   /** Throws with a text for the user. */
-  open(
-    { id, cwd: wanted = '', cli, name, labelPrefix, idleTimeoutMs, permMode }: ScheduledPlan,
-    match: PresetMatch | undefined,
-    window: TerminalOwner,
-  ): string {
+  open(plan: ScheduledPlan, match: PresetMatch | undefined, window: TerminalOwner): string {
+    const { cwd: wanted = '', cli, name, labelPrefix, idleTimeoutMs, permMode } = plan
     const cwd = typedFolder(wanted)
     if (cwd && !existsSync(cwd)) throw new Error(`目录不存在：${cwd}`)
     const cmd = cli?.cmd ?? ''
@@ -94,21 +101,17 @@ export class PlanTerminals {
       projectId: this.#deps.projectOf(cwd, cmd),
       idleTimeoutMs,
       permMode,
-      replaces: this.#closedFor(id),
+      replaces: this.#closedAsIdle(plan),
     })
     if (!sessionId) throw new Error(error)
-    this.#opened.set(id, sessionId)
     return sessionId
   }
 
   /** The pane of a terminal that was closed for idleness stays, and a plan would leave one more each night. */
-  #closedFor(planId: string): string | undefined {
-    const { terminals, queue } = this.#deps
-    const opened = this.#opened.get(planId) ?? ''
-    // tasks of its user's own have made the conversation his
-    if (queue.taskQueuePeek(opened)?.items.some(({ origin }) => origin !== 'plan')) return undefined
-    const closed = terminals.shellStreamEndedList()
-    return closed.find(({ sessionId, wasUsed }) => sessionId === opened && !wasUsed)?.sessionId
+  #closedAsIdle(plan: ScheduledPlan): string | undefined {
+    const closed = this.#deps.terminals.shellStreamEndedList()
+    const last = closed.find(({ sessionId }) => sessionId === plan.lastRun?.sessionId)
+    return last && this.#isFree(plan, last.sessionId) ? last.sessionId : undefined
   }
 
   /** Unless the user has come to help, as with a login that the agent asked for. Answers whether it is closed. */

@@ -56,7 +56,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const stage = queueStage()
   const open = new Map<string, StageTerminal>()
   const asked: TerminalSpawnRequest[] = []
-  const closedAsIdle: { readonly sessionId: string; readonly wasUsed: boolean }[] = []
+  const closedAsIdle = new Map<string, StageTerminal>()
   const notices: (UserNotice & { readonly at: string })[] = []
   const window = { id: 1, isDestroyed: () => false, send: () => {}, catchingUp: () => undefined }
   const plans = new ScheduledPlans(join(folder, file))
@@ -69,6 +69,11 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
     engine.terminalClosed()
     return open.delete(id)
   }
+  /** Its pane stays. */
+  const closeAsIdle = (id: string) => {
+    closedAsIdle.set(id, { ...open.get(id) })
+    close(id)
+  }
   const engine = new ScheduledPlanEngine({
     plans,
     queue: stage.queue,
@@ -79,8 +84,9 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
     tell: (notice) => notices.push({ ...notice, at: localTime() }),
     terminals: {
       shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
-      shellStreamEndedList: () => closedAsIdle as never,
+      shellStreamEndedList: () => [...closedAsIdle.keys()].map((sessionId) => ({ sessionId }) as never),
       spawnFromRequest: (_window, request) => {
+        closedAsIdle.delete(request.replaces ?? '')
         const sessionId = `t${asked.push(request)}`
         if (request.meta?.cmd === 'broken') throw new Error('no more terminals')
         const { presetId, meta, cwd = '' } = request
@@ -89,7 +95,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
         return { sessionId, cwd: '' }
       },
       shellStreamKill: close,
-      shellStreamLastUserStdinAt: (id) => (open.get(id)?.types ? 1 : 0),
+      shellStreamLastUserStdinAt: (id) => ((open.get(id) ?? closedAsIdle.get(id))?.types ? 1 : 0),
     },
   })
   stage.queue.setTaskQueueHandlers({
@@ -104,7 +110,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   engine.initScheduledPlans()
   return {
     ...stage,
-    ...{ engine, plans, open, asked, closedAsIdle, notices, terminal, close },
+    ...{ engine, plans, open, asked, closedAsIdle, notices, terminal, close, closeAsIdle },
     /** When work began, and on which plan. */
     starts: () =>
       notices.flatMap(({ title, at }) => (title.startsWith('定时任务已开始：') ? [`${at} ${title.slice(8)}`] : [])),
@@ -487,22 +493,23 @@ test('a plan without a saved terminal goes on in what its last run has left, unt
 })
 
 test('a terminal that was closed for idleness makes room for the next run’s, unless its user had worked there', async () => {
-  const { plans, asked, closedAsIdle, close, queue } = pelora()
-  plans.scheduledPlanCreate(nine)
-  for (const [sessionId, wasUsed, ownTask] of [
-    ['t1', false],
-    ['t2', true],
-    ['t3', false, 'mine'],
+  const { plans, terminal, closedAsIdle, closeAsIdle, queue } = pelora()
+  const { id } = plans.scheduledPlanCreate(nine)
+  for (const [sessionId, use] of [
+    ['t1', () => undefined],
+    ['t2', () => terminal('t2', { types: true })],
+    ['t3', () => queue.taskQueueAdd('t3', { title: 'mine', detail: '' })],
   ] as const) {
     await vi.advanceTimersByTimeAsync(HOUR_MS)
-    if (ownTask) queue.taskQueueAdd(sessionId, { title: ownTask, detail: '' })
+    use()
     await vi.advanceTimersByTimeAsync(MINUTE)
-    close(sessionId)
-    closedAsIdle.push({ sessionId, wasUsed })
-    await vi.advanceTimersByTimeAsync(DAY_MS - HOUR_MS - MINUTE)
+    closeAsIdle(sessionId)
+    await vi.advanceTimersByTimeAsync(HOUR_MS)
+    expect(plans.get(id)?.lastRun?.sessionId).toBe(sessionId)
+    await vi.advanceTimersByTimeAsync(DAY_MS - 2 * HOUR_MS - MINUTE)
   }
   await vi.advanceTimersByTimeAsync(MINUTE)
-  expect(asked.map(({ replaces }) => replaces)).toEqual([undefined, 't1', undefined, undefined])
+  expect([...closedAsIdle.keys()]).toEqual(['t2', 't3'])
 })
 
 test('while its agent starts, a plan is replaced or deleted', async () => {

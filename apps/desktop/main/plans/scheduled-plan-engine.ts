@@ -352,7 +352,7 @@ export class ScheduledPlanEngine {
   #forgetClosedTerminals(): void {
     for (const plan of this.#plans.scheduledPlanList()) {
       const { lastRun } = plan
-      if (!lastRun?.sessionId || this.#openOne(lastRun.sessionId)) continue
+      if (!lastRun?.sessionId || this.#terminals.isShown(lastRun.sessionId)) continue
       this.#plans.put({ ...plan, lastRun: { ...lastRun, sessionId: undefined } })
     }
   }

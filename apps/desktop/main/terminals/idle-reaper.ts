@@ -56,7 +56,7 @@ export class EndedTerminals {
       hidden: session.hidden,
       endedAt: Date.now(),
       reason: 'timeout',
-      wasUsed: session.lastUserStdinAt > 0,
+      lastUserStdinAt: session.lastUserStdinAt,
     })
     for (const id of [...this.#entries.keys()].slice(0, -ENDED_TERMS_CAP)) this.#entries.delete(id)
     this.listeners.emit()
@@ -65,6 +65,10 @@ export class EndedTerminals {
   list(): EndedTerminal[] {
     this.#dropOld()
     return [...this.#entries.values()].sort((a, b) => b.endedAt - a.endedAt)
+  }
+
+  get(sessionId: string): EndedTerminal | undefined {
+    return this.#entries.get(sessionId)
   }
 
   remove(sessionId: string): boolean {

@@ -509,7 +509,7 @@ export class ShellBridge implements Terminals {
   }
 
   shellStreamLastUserStdinAt(sessionId: string): number {
-    return this.#sessions.get(sessionId)?.lastUserStdinAt ?? 0
+    return (this.#sessions.get(sessionId) ?? this.#ended.get(sessionId))?.lastUserStdinAt ?? 0
   }
 
   shellStreamLineEnd(sessionId: string, since: number): LineEnd | undefined {

@@ -38,8 +38,8 @@ export interface EndedTerminal extends TerminalProfile {
   readonly hidden: boolean
   readonly endedAt: number
   readonly reason: 'timeout'
-  /** Somebody has typed there. */
-  readonly wasUsed: boolean
+  /** 0: never. */
+  readonly lastUserStdinAt: number
 }
 
 /**

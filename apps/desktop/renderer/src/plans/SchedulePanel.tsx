@@ -56,12 +56,8 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
     if (answer?.ok) say('已触发真实执行，正在创建终端…（不影响排程，到点仍会再执行一次）')
     else say(answer?.error || '触发失败', 'bad')
   }
-  async function showTerminal({ activeRunSessionId, lastRun }: ScheduledPlan) {
-    const sessionId = activeRunSessionId ?? lastRun?.sessionId
-    const open = await callBridge('shellList')
-    if (open?.sessions.some((terminal) => terminal.sessionId === sessionId))
-      void callBridge('taskDoneClicked', 'terminal', sessionId)
-    else say('那个终端已经关闭了', 'warn')
+  function showTerminal({ activeRunSessionId, lastRun }: ScheduledPlan) {
+    void callBridge('taskDoneClicked', 'terminal', activeRunSessionId ?? lastRun?.sessionId)
   }
   async function copy(plan: ScheduledPlan) {
     const input = copyOfPlan(plan, Date.now())
@@ -77,7 +73,7 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
   }
   const act = useStableCallback((action: PlanAction, plan: ScheduledPlan) => {
     if (action === 'open') write({ plan })
-    else if (action === 'terminal') void showTerminal(plan)
+    else if (action === 'terminal') showTerminal(plan)
     else if (action === 'toggle') void toggle(plan)
     else if (action === 'run' && plan.lastRun?.left) setQuestion({ kind: 'run-again', plan })
     else if (action === 'run') void runNow(plan.id)
