@@ -11,6 +11,7 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
   const cards: CliPermRequest[] = []
   const frames: Readonly<Record<string, unknown>>[] = []
   const expired: string[] = []
+  const answered: string[] = []
   const routing = new PromptRouting({
     terminals: {
       shellStreamList: () => [{ sessionId: 't1', label: 'api', kind: 'cli', cols: 120, rows: 30 }] as never,
@@ -25,11 +26,10 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
     sensing: {
       agent: () =>
         agentReading({
-          hasPrompt: screen.prompt !== '',
           isPromptOpen: (promptId) => screen.prompt === promptId,
           isPromptCursorAway: screen.isCursorAway,
         }),
-      markCliSessionAnswered: () => undefined,
+      markCliSessionAnswered: (id) => answered.push(id),
       noteCliRefusal: () => undefined,
       dumpCliSessionScreen: () => undefined,
     },
@@ -39,7 +39,7 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
     expireCard: (sessionId) => expired.push(sessionId),
   })
   const decide = (key: string, promptId?: string) => routing.resolveCliPerm({ sessionId: 't1', key, promptId })
-  return { screen, written, cards, frames, expired, routing, decide }
+  return { screen, written, cards, frames, expired, answered, routing, decide }
 }
 
 const ask = (promptId: string, changes: Partial<CliPermissionEvent> = {}): CliPermissionEvent => ({
@@ -150,17 +150,12 @@ describe('mode confirm', () => {
     ])
   })
 
-  test('a card comes back when it was pressed while its prompt was drawn anew', async () => {
-    const { routing, screen, written, cards, decide } = openTerminal('confirm')
+  test('a press that finds no open prompt writes nothing, and counts as an answer: if it waits after that, it is asked anew', () => {
+    const { routing, screen, written, answered, decide } = openTerminal('confirm')
     routing.dispatch(ask('p1'))
     screen.prompt = ''
-    decide('\r', 'p1')
-    await vi.advanceTimersByTimeAsync(1500)
-    screen.prompt = 'p1'
-    await vi.advanceTimersByTimeAsync(10_000)
-    expect([written, cards.length]).toEqual([[], 2])
-    decide('\r', 'p1')
-    expect(written).toEqual(['\r'])
+    expect(decide('\r', 'p1').ok).toBe(false)
+    expect([written, answered]).toEqual([[], ['t1']])
   })
 
   test('a phone that names no prompt means its newest card', () => {

@@ -28,10 +28,6 @@ const CHOICE_SHOWS_MS = 15_000
 const SAME_PROMPTS = 5
 const SAME_WITHIN_MS = 3000
 
-/** An agent has drawn its prompt anew by then, but for a pane whose size is still being changed. */
-const REDRAW_LOOK_MS = 1000
-const REDRAW_LOOKS = 5
-
 const DUMP_AFTER_MS = 3400
 
 const ALREADY_ANSWERED = '这个请求已经处理过了'
@@ -165,19 +161,13 @@ export class PromptRouting {
 
   /** The user decided, on a card or on the phone. Also works after the card has expired, while the prompt still waits. */
   resolveCliPerm({ sessionId, key, promptId }: CliPermDecision): Outcome {
-    const { sensing } = this.#deps
     const { event } = this.#asked.get(sessionId) ?? {}
     if (!event || (promptId && promptId !== event.promptId)) return { ok: false, error: ALREADY_ANSWERED }
     if (!event.options.some((option) => option.key === key))
       return { ok: false, error: '这个选项已失效，请到终端里选择' }
     this.#withdraw(sessionId)
     this.#asked.delete(sessionId)
-    if (!sensing.agent(sessionId).isPromptOpen(event.promptId)) {
-      this.#askAgain(event)
-      return { ok: false, error: ALREADY_ANSWERED }
-    }
-    this.#answer(event, key, 'user')
-    return { ok: true }
+    return this.#answer(event, key, 'user') ? { ok: true } : { ok: false, error: ALREADY_ANSWERED }
   }
 
   /** The card goes, the prompt stays; the phone can still answer it. */
@@ -238,20 +228,7 @@ export class PromptRouting {
     log.info(`auto-dismiss notice ${sessionId} (${cliKind}) key=${JSON.stringify(key)}`)
     if (!this.#deps.sensing.agent(sessionId).isPromptOpen(event.promptId)) return
     this.#deps.terminals.shellStreamStdin(sessionId, key, 'closes a notice')
-    this.#deps.sensing.markCliSessionAnswered(event.sessionId)
-  }
-
-  /**
-   * A prompt can't be seen while its agent draws it anew, as for a pane of another size, and takes no answer while one that
-   * was typed in the terminal may still be unread. If it waits after that, so does its card.
-   */
-  #askAgain(event: CliPermissionEvent, looks = REDRAW_LOOKS): void {
-    const { sessionId, promptId } = event
-    later(REDRAW_LOOK_MS, () => {
-      if (this.#asked.has(sessionId)) return
-      if (this.#deps.sensing.agent(sessionId).isPromptOpen(promptId)) this.presentCliPermRequest(event)
-      else if (looks > 1 || this.#deps.sensing.agent(sessionId).hasPrompt) this.#askAgain(event, looks - 1)
-    })
+    this.#deps.sensing.markCliSessionAnswered(sessionId)
   }
 
   /** Tells whether a key for that prompt may still be written: it is open, and the user hasn't typed since. */
@@ -262,24 +239,27 @@ export class PromptRouting {
       terminals.shellStreamLastUserStdinAt(sessionId) === typedAt && sensing.agent(sessionId).isPromptOpen(promptId)
   }
 
-  #answer(event: CliPermissionEvent, key: string, by: 'user' | 'auto'): void {
-    const isOpen = this.#untilSomebodyElseAnswers(event)
-    if (!isOpen()) {
-      this.#askAgain(event)
-      return
-    }
+  /** False: that prompt takes no answer any more, or not now. */
+  #answer(event: CliPermissionEvent, key: string, by: 'user' | 'auto'): boolean {
     const { sessionId } = event
     const { terminals, sensing } = this.#deps
+    const isOpen = this.#untilSomebodyElseAnswers(event)
+    if (!isOpen()) {
+      // it may be drawn anew just now, or have got a key in the terminal: if it waits after that, it is asked anew
+      sensing.markCliSessionAnswered(sessionId)
+      return false
+    }
     if (isRefusing(event, key)) sensing.noteCliRefusal(sessionId)
     const isMeant = () => isOpen() && (by === 'user' || terminals.shellStreamGetPermMode(sessionId) === 'auto')
     if (key === DOWN_AND_ENTER) {
       this.#chooseAndConfirm(event, by, isMeant)
-      return
+      return true
     }
     // Enter means the first entry: another one may allow everything from then on
     const isElsewhere = key === '\r' && sensing.agent(sessionId).isPromptCursorAway
     terminals.shellStreamStdin(sessionId, isElsewhere ? '1' : key, `answers a prompt (${by})`)
-    this.#deps.sensing.markCliSessionAnswered(event.sessionId)
+    sensing.markCliSessionAnswered(sessionId)
+    return true
   }
 
   /** Enter would refuse it until the screen shows that its yes is chosen. A second arrow key might lead back. */
@@ -293,7 +273,7 @@ export class PromptRouting {
       if (!isMeant()) return
       if (isChosen()) {
         terminals.shellStreamStdin(sessionId, '\r', `answers a prompt (${by})`)
-        this.#deps.sensing.markCliSessionAnswered(event.sessionId)
+        sensing.markCliSessionAnswered(sessionId)
       } else if (steadyNow() < until) later(KEY_SETTLE_MS, confirm)
       else this.presentCliPermRequest(event)
     }

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CliPermissionEvent } from '@kelvaron/shared'
 import type { PromptRule, ScreenRules } from '../agents/screen.ts'
-import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { ProgramActivity } from '../terminals/terminals.ts'
 import type { AgentReports } from './agent-reports.ts'
@@ -22,15 +21,12 @@ import { findInputBox } from './screen-reading.ts'
 
 const log = logOf('CliPerm')
 
-/** A prompt is complete when its terminal has been silent for this long. */
-const ANALYZE_DELAY_MS = 300
-/** The echo of an automatic answer is no new prompt. */
-const REPORT_COOLDOWN_MS = 2000
-const ANSWER_COOLDOWN_MS = 1500
-/** Moves within a menu and answers nothing. */
-const ARROW = /^(?:\x1b[[O][A-D])+$/
-/** Short enough to see the gap between two prompts, long enough for a frame to be drawn. */
-const GONE_CHECK_MS = 100
+/** What stands there at two looks in a row is complete: a slow agent draws it piece by piece, and may move something beside it. */
+const LOOK_MS = 150
+/** Some agents draw beside their question for as long as it waits. */
+const LOOK_WHILE_OPEN_MS = 1000
+/** Moves within a question, some with Shift, and answers nothing. */
+const ARROW = /^(?:\x1b(?:O|\[(?:1;\d)?)[A-D])+$/
 
 const isDebugging = Boolean(process.env.CLIPERM_DEBUG)
 
@@ -42,9 +38,10 @@ interface OpenPrompt {
   readonly rule: PromptRule
   /** The user was told only what its pane had room for. */
   readonly isFolded: boolean
-  /** Since it was last seen, its pane has got another size, or a key has come that may have answered it. */
+  /** Its pane has got another size since then. */
   readonly isResized: boolean
-  readonly isTouched: boolean
+  /** Its answer has been written, and may not have been read yet. */
+  readonly isAnswered: boolean
 }
 
 /** Watches the screen of one terminal for the questions of a coding agent and reports each of them once. */
@@ -57,18 +54,14 @@ export class PromptWatch {
   readonly #onPrompt: (event: CliPermissionEvent) => void
   readonly #onGone: (promptId: string) => void
   #noticesOnly = false
-  #analysis: NodeJS.Timeout | undefined
-  #askedAnalysis: NodeJS.Timeout | undefined
-  #goneCheck: NodeJS.Timeout | undefined
-  #cooldownUntil = 0
+  #nextLook: NodeJS.Timeout | undefined
+  /** The prompt that stood there at the last look. */
+  #seen = ''
   /** The prompt that was reported last, while it stays. */
   #open: OpenPrompt | undefined
   #suppressedId = ''
-  #answered = ''
   /** The last key that was pressed at a prompt, by whomever: until the agent has read it, the screen may be out of date. */
   readonly #key: KeyOnItsWay
-  /** The last key came after the last output: it may have answered a prompt that nobody has been told of. */
-  #isTypedLast = false
   #read: { revision: number; rules: ScreenRules; noticesOnly: boolean; hit: PromptHit | undefined } | undefined
 
   constructor(options: {
@@ -89,39 +82,36 @@ export class PromptWatch {
     this.#inFront = options.inFront
     this.#onPrompt = options.onPrompt
     this.#onGone = options.onGone
-    // the prompt may still be there
-    this.#key = new KeyOnItsWay(options.activity, () => this.#screen.onceDrawn(() => this.#analyze()))
+    this.#key = new KeyOnItsWay(options.activity, () => this.#screen.onceDrawn(() => this.#keyWasRead()))
   }
 
   outputCame(noticesOnly: boolean): void {
     this.#noticesOnly = noticesOnly
-    this.#isTypedLast = false
-    this.#analyzeIn(ANALYZE_DELAY_MS)
-    if (this.#open || this.#answered) {
-      this.#goneCheck ??= setTimeout(() => {
-        this.#goneCheck = undefined
-        this.#screen.onceDrawn(() => {
-          // a slow agent draws piece by piece
-          if (!this.#key.isUnread && !this.#isRedrawn && this.#signature !== this.#open?.signature) this.#rearm()
-        })
-      }, GONE_CHECK_MS).unref()
-    }
+    this.#lookSoon()
   }
 
   resized(): void {
     if (this.#open) this.#open = { ...this.#open, isResized: true }
   }
 
+  /** Nobody may have been told yet of the prompt that it answers. */
   keyCame(key: string): void {
-    if (ARROW.test(key)) return
-    this.#isTypedLast = true
-    if (!this.#open) return
-    this.#touch()
+    if (!ARROW.test(key) && (this.#open || this.#find())) this.#key.sent()
+  }
+
+  markAnswered(): void {
+    if (this.#open) this.#open = { ...this.#open, isAnswered: true }
     this.#key.sent()
   }
 
-  #touch(): void {
-    if (this.#open) this.#open = { ...this.#open, isTouched: true }
+  /**
+   * An answered prompt is over then, whatever stands on the screen: the next one may look the same. Only what somebody has
+   * typed may have answered nothing, and the whole prompt still be there.
+   */
+  #keyWasRead(): void {
+    const hit = this.#find()
+    const isThere = hit && promptSignature(hit) === this.#open?.signature && !isFolded(this.#textOf(hit))
+    if (this.#open?.isAnswered || !isThere) this.agentGoesOn()
   }
 
   /**
@@ -129,42 +119,36 @@ export class PromptWatch {
    * input box comes back only once the prompt has gone.
    */
   get #isRedrawn(): boolean {
-    if (!this.#open?.isResized || this.#open.isTouched || !this.#mayAsk || this.#inFront.isShell) return false
+    if (!this.#open?.isResized || !this.#mayAsk || this.#inFront.isShell) return false
     return findInputBox(this.#screen.tail(PROMPT_LINES), this.#inFront.rules) === undefined
   }
 
   #isOpenOne(hit: PromptHit): boolean {
     const signature = promptSignature(hit)
     const open = this.#open
-    // cut short it looks like the next one, and that one has not been allowed
-    if (!open || (open.isTouched && isFolded(this.#textOf(hit)))) return false
+    if (!open) return false
     if (signature === open.signature) return true
     // other keys would answer something else
     if (!this.#isRedrawn || hit.rule.options !== open.rule.options) return false
     return open.isFolded || isFolded(this.#textOf(hit)) || isShortened(signature, open.toldSignature)
   }
 
-  /** Until a key has arrived whatever looks like the prompt that it was meant for is that one. */
-  #mayBeOpenOne(signature: string, text: string): boolean {
-    return signature === this.#open?.signature || this.#open?.isResized === true || isFolded(text)
+  /** Another prompt has plainly taken the place of the open one, or none: so its key was read, also where no system tells. */
+  #isReplacedBy(hit: PromptHit | undefined): boolean {
+    if (!hit) return !this.#isRedrawn
+    if (!this.#open || this.#open.isResized) return false
+    return promptSignature(hit) !== this.#open.signature && !isFolded(this.#textOf(hit))
   }
 
   #textOf(hit: PromptHit): string {
     return promptExcerpt(hit, this.#screen.size.cols, this.#reports.message)
   }
 
-  /** The agent itself says that it asks: then the rest of its screen may move on. */
-  agentAsks(): void {
-    this.#askedAnalysis ??= setTimeout(() => {
-      this.#askedAnalysis = undefined
-      this.#screen.onceDrawn(() => this.#analyze())
-    }, ANALYZE_DELAY_MS).unref()
-  }
-
-  /** The agent itself says that it has stopped asking, so whatever it asks next is a new question. */
+  /** It may have said so itself. Whatever it asks next is a new question. */
   agentGoesOn(): void {
-    this.#cooldownUntil = 0
-    this.#rearm()
+    this.#key.forget()
+    this.#close()
+    this.#lookSoon()
   }
 
   get isPending(): boolean {
@@ -184,20 +168,6 @@ export class PromptWatch {
     return !hit || isCursorAway(hit)
   }
 
-  get #signature(): string {
-    const hit = this.#find()
-    return hit ? promptSignature(hit) : ''
-  }
-
-  /** It counts for this prompt alone: an agent may ask exactly the same once more. */
-  markAnswered(): void {
-    const now = steadyNow()
-    this.#touch()
-    this.#answered = this.#signature || this.#open?.signature || ''
-    this.#key.sent()
-    this.#cooldownUntil = Math.max(this.#cooldownUntil, now + ANSWER_COOLDOWN_MS)
-  }
-
   /** Only for whoever asks for it: a screen may show secrets, and logs are sent to others. */
   dump(tag: string): void {
     if (!isDebugging) return
@@ -207,11 +177,9 @@ export class PromptWatch {
   }
 
   dispose(): void {
-    clearTimeout(this.#analysis)
-    clearTimeout(this.#askedAnalysis)
-    clearTimeout(this.#goneCheck)
     this.#key.forget()
     this.#close()
+    clearTimeout(this.#nextLook)
   }
 
   /** The question that an agent asks now. A screen may show anything: a text, a log, an old prompt. */
@@ -237,61 +205,52 @@ export class PromptWatch {
     return hit
   }
 
-  #rearm(): void {
-    if (!this.#open && !this.#answered) return
-    this.#key.forget()
-    this.#answered = ''
-    log.info(`prompt cleared on ${this.#sessionId}, re-armed`)
-    this.#close()
-  }
-
   #close(): void {
     const { id } = this.#open ?? {}
+    if (!id) return
     this.#open = undefined
-    if (id) this.#onGone(id)
+    // the next one may be there, and is looked for sooner
+    clearTimeout(this.#nextLook)
+    this.#nextLook = undefined
+    log.info(`prompt cleared on ${this.#sessionId}, re-armed`)
+    this.#onGone(id)
   }
 
-  #analyzeIn(delay: number): void {
-    clearTimeout(this.#analysis)
-    this.#analysis = setTimeout(() => this.#screen.onceDrawn(() => this.#analyze()), delay).unref()
+  #lookSoon(): void {
+    this.#nextLook ??= setTimeout(
+      () => {
+        this.#nextLook = undefined
+        this.#screen.onceDrawn(() => this.#look())
+      },
+      this.#open ? LOOK_WHILE_OPEN_MS : LOOK_MS,
+    ).unref()
   }
 
-  #analyze(): void {
-    const now = steadyNow()
-    if (now < this.#cooldownUntil) {
-      if (isDebugging) log.info(`[debug] ${this.#sessionId} waits ${this.#cooldownUntil - now}ms`)
-      // the next prompt may already be there, and nothing more be drawn
-      this.#analyzeIn(this.#cooldownUntil - now)
-      return
-    }
-    // nothing more may be drawn after an agent's end
-    this.#inFront.forget()
+  #look(): void {
+    // whoever asks may have ended since, or have just begun
+    if (this.#open || this.#onScreen()) this.#inFront.forget()
     // and one that was killed can't take back its last word
     if (this.#inFront.isShell) this.#reports.forget()
     const hit = this.#find()
-    if (!hit) {
-      this.dump('no-match')
-      if (!this.#isRedrawn) this.#rearm()
+    const signature = hit ? promptSignature(hit) : ''
+    if (signature !== this.#seen) {
+      this.#seen = signature
+      this.dump(hit ? 'seen' : 'no-match')
+      this.#lookSoon()
       return
     }
-    const signature = promptSignature(hit)
+    if (this.#key.isUnread) {
+      if (this.#isReplacedBy(hit)) this.agentGoesOn()
+    } else if (hit) this.#tell(hit, signature)
+    else if (!this.#isRedrawn) this.#close()
+  }
+
+  #tell(hit: PromptHit, signature: string): void {
     const promptText = this.#textOf(hit)
-    const isAnswered = signature === this.#answered
-    if (this.#isTypedLast && !this.#open && !this.#key.isUnread) {
-      this.#isTypedLast = false
-      this.#key.sent()
-      return
-    }
-    if (this.#key.isUnread && (isAnswered || !this.#open || this.#mayBeOpenOne(signature, promptText))) {
-      this.dump('answered-residual')
-      return
-    }
-    this.#key.forget()
-    const open = !isAnswered && this.#isOpenOne(hit) ? this.#open : undefined
+    const open = this.#isOpenOne(hit) ? this.#open : undefined
     if (open && (!open.isFolded || isFolded(promptText))) {
-      this.#open = { ...open, signature, isResized: open.isResized && !open.isTouched, isTouched: false }
-      this.dump('duplicate')
-      // once for each prompt: its agent may draw it twice a second for hours
+      this.#open = { ...open, signature }
+      // once for each prompt: its agent may draw for as long as it waits
       if (this.#suppressedId !== open.id) {
         this.#suppressedId = open.id
         const prompt = `${hit.rule.cli} prompt on ${this.#sessionId}`
@@ -299,19 +258,17 @@ export class PromptWatch {
       }
       return
     }
-    this.#answered = ''
     if (!open) this.#close()
     const id = open?.id ?? randomUUID()
     const told = { toldSignature: signature, isFolded: isFolded(promptText) }
-    this.#open = { id, signature, ...told, rule: hit.rule, isResized: false, isTouched: false }
-    this.#report(hit, id, promptText, now)
+    this.#open = { id, signature, ...told, rule: hit.rule, isResized: false, isAnswered: false }
+    this.#report(hit, id, promptText)
   }
 
-  #report(hit: PromptHit, promptId: string, promptText: string, now: number): void {
+  #report(hit: PromptHit, promptId: string, promptText: string): void {
     const { cli, options, isNotice = false } = hit.rule
     this.dump(`match ${cli}`)
     log.info(`detected ${isNotice ? 'notice' : `${cli} permission prompt`} on ${this.#sessionId}`)
-    this.#cooldownUntil = now + REPORT_COOLDOWN_MS
     this.#onPrompt({
       sessionId: this.#sessionId,
       promptId,

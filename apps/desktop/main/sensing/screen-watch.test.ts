@@ -163,6 +163,22 @@ test.each([
   expect([0, 1].map((index) => watcher.agent('a').isPromptOpen(ids[index] ?? ''))).toEqual([false, true])
 })
 
+test('the next question is told although its agent never pauses beside it', async () => {
+  const asked: string[] = []
+  watcher.onCliPermissionDetected(({ promptText }) => asked.push(promptText))
+  const asks = async (command: string) => {
+    for (let frame = 0; frame < 20; frame++) {
+      print(`\x1b[2J\x1b[H ${frame % 2 ? '🌒' : '🌓'}\r\n${RULE}\r\n ${command}\r\n ${MENU}`)
+      await wait(0.12)
+    }
+  }
+  for (const command of ['touch a', 'touch b']) {
+    await asks(command)
+    watcher.markCliSessionAnswered('a')
+  }
+  expect(asked).toEqual([expect.stringContaining('touch a'), expect.stringContaining('touch b')])
+})
+
 test.each<[string, ProgramActivity | undefined, number]>([
   ['has read it', { isAtRest: true, workMs: 0 }, 1],
   ['has worked enough since to have read it', { isAtRest: false, workMs: 2000 }, 1],
@@ -189,6 +205,7 @@ test.each<[string, ProgramActivity | undefined, number]>([
 
 test('a prompt that was answered in the terminal before anybody could be told of it is told to nobody', async () => {
   print(ASKS)
+  await wait(0.1)
   activity = { isAtRest: false, workMs: 0 }
   watcher.noteUserInput('a', '1')
   await wait(10)
@@ -708,12 +725,11 @@ describe('a prompt', () => {
     print(asks('one'))
     await wait(3)
     print(asks('two'))
-    await wait(0.2)
-    expect(gone).toEqual(asked)
     await wait(3)
+    expect(gone).toEqual(asked.slice(0, 1))
     watcher.setAgentInFront(() => 'no')
     print('\r\n❯ ')
-    await wait(0.5)
+    await wait(3)
     expect(gone).toEqual(asked)
     watcher.setAgentInFront(() => 'yes')
     print(asks('three'))

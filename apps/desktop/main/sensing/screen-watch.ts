@@ -267,8 +267,7 @@ export class ScreenWatcher implements Sensing {
       : undefined
     reports.listenTo(screen, {
       heard: (before) => {
-        if (reports.word === 'asking') prompts.agentAsks()
-        else if (before === 'asking') prompts.agentGoesOn()
+        if (before === 'asking' && reports.word !== 'asking') prompts.agentGoesOn()
         idle?.agentReported()
       },
       // a shell would take the answer for typing
