@@ -213,13 +213,23 @@ test('the excerpt says what is asked, within 400 characters', () => {
   expect(promptExcerpt(end, 80, 'permission prompt')).toMatch(/^（窗格太小.+\nx+\n.*Do you want to proceed\?$/s)
 })
 
-test('of a question that has lost its command in a low pane the user learns that there is more', () => {
-  const menu = ['   ▶ 1. Approve once', '     2. Approve for this session', '     3. Reject', '']
-  const low = (keys: string) => ['   ▶ Run this command?', '', '', ...menu, `   ↑/↓ select · 1/2/3/4 choose ·${keys}`]
-  const excerpt = (keys: string) => promptExcerpt(find(low(keys).join('\n'))!, 80)
-  expect(excerpt(' ↵ confirm · shift+↑/↓ scroll')).toContain('放大终端')
-  expect(excerpt('...')).toContain('放大终端')
-  expect(excerpt(' ↵ confirm')).not.toContain('放大终端')
+test.each([
+  ['all of its command', ['   cwd: /srv/app       ', '   $ touch a          '], false],
+  ['a part of it', ['   cwd: /srv/app      ┃', '   $ touch a && \\     │'], true],
+  ['nothing of it', [''], true],
+])('Kimi’s question shows %s, and the user learns whether there is more', (_, command, isCut) => {
+  const menu = ['   ▶ 1. Approve once', '     2. Approve for...', '     3. Reject', '     4. Reject with...', '']
+  const screen = [
+    ' touch 1.txt',
+    ` ${rule}`,
+    '   ▶ Run this command?',
+    '',
+    ...command,
+    '',
+    ...menu,
+    ' k3  ~/known  master …',
+  ]
+  expect(promptExcerpt(find(screen.join('\n'))!, 23).includes('放大终端')).toBe(isCut)
 })
 
 test.each(['Run this command?', 'Write this file?', 'Apply these edits?', 'Stop this task?', 'Approve FetchURL?'])(

@@ -195,7 +195,10 @@ export function promptExcerpt(hit: PromptHit, columns: number, wish = ''): strin
   // for a long command it only says that it asks
   const wanted = /^approve (.+)/s.exec(stripControlSequences(wish))?.[1]?.trim() ?? ''
   const isShown = collapseSpace(shown.join('\n')).includes(collapseSpace(wanted.replace(/^\w+: /, '')))
-  const hints = isEndOnly || lines.slice(start).some((line) => rules.folded?.test(line)) ? [FOLDED_HINT] : []
+  // a low pane may have no room for anything but the question
+  const isCut =
+    isEndOnly || (rule.begins && shown.length < 2) || lines.slice(start).some((line) => rules.folded?.test(line))
+  const hints = isCut ? [FOLDED_HINT] : []
   const text = inWrittenOrder(withoutMiddle([...hints, ...(isShown ? [] : [wanted]), ...shown]).join('\n')).trim()
   // whoever allows a command has to know that there is more of it, and how it ends
   const noteOn = (hidden: number) => `\n…（省略 ${hidden} 字，完整内容请看终端）…\n`

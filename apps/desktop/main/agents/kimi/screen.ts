@@ -29,8 +29,8 @@ export const screen: ScreenRules = {
   ],
   choice: /↑↓s/,
   panels: [/^ .*· (?:Enter select|Esc cancel)\b/m, /\besc \/ enter \/ q to cancel\b/i],
-  // its status line stays there as well
-  keys: /↑\/↓ select · |^ \S+ {2}(?:[~…/]|[A-Za-z]:)/,
+  // its status line stays there as well: the model, and what it works on
+  keys: /↑\/↓ select · |^ \S+ {2}\S/,
   prompts: [
     {
       cli: 'kimi',
@@ -48,8 +48,8 @@ export const screen: ScreenRules = {
       begins: /^\s*▶ ?(?:(?:Run|Write|Stop) this |Apply these |Approve )/,
     },
   ],
-  // in a low pane it shows a part of the command, or nothing of it, and says below how to see more, if that fits
-  folded: /^ +↑\/↓ select · .*(?:shift\+|\.{3}$)/,
+  // a scroll bar, where a low pane has room for a part of the command
+  folded: /┃\s*$/,
   sent: /^ [✨❯] /,
   message: /^ (?:● | {2}(?=Interrupted by user|Error: (?:\[|LLM not set|Failed to start)))/,
   afterMessage: /^ {3}(?:Approved|Rejected): /,
