@@ -12,6 +12,7 @@ const DRAWING = '\x1b[?1049h\x1b[2J\x1b[H\x1b[31mx\x1b[5;5H\x1b[K\x1b[L\x1b[?104
 const DRAWINGS = 20_000
 
 const TASKS = 2000
+/** The best of these is the one that other programs disturbed least. */
 const ADDED_TASKS = 25
 const PAUSE_MS = 200
 
@@ -58,7 +59,7 @@ async function timeToEcho(main: AppWindow): Promise<number> {
   return main.evaluate(() => (window as unknown as { echo: Promise<number> }).echo)
 }
 
-/** From Enter until the new task is drawn, in a long list beside a new one: a few frames pass in both. */
+/** The work from Enter until the new task is drawn, in a long list beside a new one. */
 export async function measureTaskList(): Promise<Result[]> {
   await using app = await launchApp({ path: [FAKE_AGENTS], args: ['--show'] })
   const main = await usableWindow(app)
@@ -68,7 +69,7 @@ export async function measureTaskList(): Promise<Result[]> {
   await tasks.until(() => document.activeElement?.matches('.compose__text'))
   await main.evaluate((id) => window.kelvaron.taskAdd(id, { title: '[slow 600]' }), sessionId)
   await tasks.until(() => document.querySelector('.badge--busy') !== null)
-  const alone = await medianTimeToAdd(tasks)
+  const alone = await shortestTimeToAdd(tasks)
   await main.evaluate(
     async (id, count) => {
       const rest = Array.from({ length: count }, (_, index) => ({
@@ -81,13 +82,13 @@ export async function measureTaskList(): Promise<Result[]> {
     TASKS,
   )
   await tasks.until((count) => document.querySelectorAll('.task').length > count, TASKS)
-  const among = await medianTimeToAdd(tasks)
-  const name = `A new task among ${TASKS}, until it is shown`
-  const beside = `${alone.toFixed(0)} ms in a new list`
-  return [{ name, value: among, unit: 'ms', limit: { below: 16 }, beside }]
+  const among = await shortestTimeToAdd(tasks)
+  const name = `What ${TASKS} tasks add to the work of showing a new one`
+  const beside = `${among.toFixed(1)} ms beside ${alone.toFixed(1)} ms in a new list`
+  return [{ name, value: among - alone, unit: 'ms', limit: { below: 8 }, beside }]
 }
 
-async function medianTimeToAdd(tasks: AppWindow): Promise<number> {
+async function shortestTimeToAdd(tasks: AppWindow): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < ADDED_TASKS; round++) {
     await tasks.type(`还有一件事 ${round}`)
@@ -95,7 +96,7 @@ async function medianTimeToAdd(tasks: AppWindow): Promise<number> {
     await wait(PAUSE_MS)
     times.push(await timeToAdd(tasks))
   }
-  return percentile(times, 50)
+  return Math.min(...times)
 }
 
 async function timeToAdd(tasks: AppWindow): Promise<number> {
@@ -110,8 +111,12 @@ async function timeToAdd(tasks: AppWindow): Promise<number> {
           const added = changes.flatMap(({ addedNodes }) => [...addedNodes])
           if (!added.some((node) => node.textContent?.includes('还有一件事'))) return
           watch.disconnect()
-          // the next frame shows it, and what comes after that frame finds it drawn
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - pressedAt)))
+          const timeToChange = performance.now() - pressedAt
+          // how long the next frame is away is chance; what comes after that frame finds the row drawn
+          requestAnimationFrame(() => {
+            const frameAt = performance.now()
+            setTimeout(() => resolve(timeToChange + performance.now() - frameAt))
+          })
         })
         if (list) watch.observe(list, { childList: true, subtree: true })
       }),
