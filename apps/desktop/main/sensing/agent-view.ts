@@ -184,35 +184,27 @@ export class AgentView {
     return word ? word === 'working' : this.hasBusyHint
   }
 
-  /** A menu or question is up. What an agent has left above the prompt of its shell asks nobody any more. */
-  get isMenuOpen(): boolean {
+  /** Whatever is pressed now goes to a question, or to a panel that its user has opened. */
+  get hasDialog(): boolean {
+    // what an agent has left above the prompt of its shell asks nobody any more
     if (this.isAtShell) return false
-    return this.word === 'asking' || hasOpenMenu(this.#screen.view(), this.#rules)
-  }
-
-  /** The agent itself has put up a menu. What its user opens meanwhile is no question. */
-  get offersChoice(): boolean {
-    if (this.isAtShell) return false
-    const { word } = this
-    return word ? word === 'asking' : hasQuestion(this.#screen.view(), this.#rules)
+    return this.hasPrompt || this.word === 'asking' || hasOpenMenu(this.#screen.view(), this.#rules)
   }
 
   /**
-   * By its look alone: some agents call themselves ready, and ask then whether they may trust the folder or read a file, or
+   * The question is its own. Some call themselves ready, and ask then whether they may trust the folder or read a file, or
    * whether they should go on.
    */
-  get looksAsking(): boolean {
-    return !this.isAtShell && hasQuestion(this.#screen.view(), this.#rules)
-  }
-
-  /** The question is its own, and not a panel that its user has opened. */
   get asksItself(): boolean {
-    return this.hasPrompt || this.offersChoice
+    if (this.isAtShell) return false
+    const { word } = this
+    const looksAsking = () => word !== 'working' && hasQuestion(this.#screen.view(), this.#rules)
+    return this.hasPrompt || word === 'asking' || looksAsking()
   }
 
-  /** It waits for an answer, or for its user to leave what he has opened: whatever is pressed now goes there. */
-  get isAsking(): boolean {
-    return this.hasPrompt || this.isMenuOpen
+  /** Its user has opened something, such as the list of models. */
+  get hasPanel(): boolean {
+    return this.hasDialog && !this.asksItself
   }
 
   /** Its user has been told of a question, and is yet to answer it. */
@@ -220,23 +212,9 @@ export class AgentView {
     return this.hasPrompt || this.#question.isOpen
   }
 
-  /** A list that the user has opened, such as that of the models. */
-  get hasMenuOfUser(): boolean {
-    return this.isMenuOpen && !this.asksItself
-  }
-
-  /** The same by its look: at the start some agents call themselves ready, and ask then. */
-  get hasPanel(): boolean {
-    return this.hasMenuOfUser && !hasQuestion(this.#screen.view(), this.#rules)
-  }
-
   /** Its turn isn't over. */
   get isInTurn(): boolean {
     return this.isWorking || this.asksItself
-  }
-
-  get isOccupied(): boolean {
-    return this.isWorking || this.isAsking
   }
 
   /** Its input box is known, so what stands in there is certain. */
@@ -267,17 +245,17 @@ export class AgentView {
 
   /** Text still sits in the box, and no sign of work came. */
   get hasUnsentInput(): boolean {
-    return !this.isAtShell && !this.isWorking && !this.isMenuOpen && this.boxText !== ''
+    return !this.isAtShell && !this.isWorking && !this.hasDialog && this.boxText !== ''
   }
 
   /** Nothing works, asks or waits for its user there. What it has left running goes on by itself. */
   get isAtRest(): boolean {
-    return this.state !== 'busy' && !this.isOccupied && !this.hasUnsentInput
+    return this.state !== 'busy' && !this.isWorking && !this.hasDialog && !this.hasUnsentInput
   }
 
   /** It waits for a prompt, and none was begun. */
   get hasEmptyBox(): boolean {
-    return this.hasInputBox && !this.isOccupied && !this.hasBusyHint && this.boxText === ''
+    return this.hasInputBox && !this.isWorking && !this.hasBusyHint && !this.hasDialog && this.boxText === ''
   }
 
   /**

@@ -125,12 +125,13 @@ export class IdleWatch {
 
   noteUserInput(data: string): void {
     const now = steadyNow()
+    const agent = this.#agent
     this.#lastKeyAt = now
-    if (this.#agent.isAsking) this.#past.answeredAt = now
-    if (data.includes('\r') && this.#agent.hasInputBox) this.#isNew = false
+    if (agent.hasDialog) this.#past.answeredAt = now
+    if (data.includes('\r') && agent.hasInputBox) this.#isNew = false
     if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
-    if (!this.#task && this.#past.state === 'busy' && !this.#agent.isOccupied) this.#setState('idle')
+    if (!this.#task && this.#past.state === 'busy' && !agent.isWorking && !agent.hasDialog) this.#setState('idle')
   }
 
   noteExternalBusy(): void {
@@ -205,13 +206,12 @@ export class IdleWatch {
     const agent = this.#agent
     const stillMs = now - this.#lastChangeAt
     const asksInNewForm = this.#asksInNewForm()
-    const asksUnsaid = (this.#isNew || (this.#task && agent.word !== 'working')) && agent.looksAsking
-    this.#question.look((this.#isAtWork && agent.offersChoice) || asksUnsaid || asksInNewForm)
+    this.#question.look(((this.#isNew || this.#isAtWork) && agent.asksItself) || asksInNewForm)
     if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
-    if (this.#agent.isInTurn) return
+    if (agent.isInTurn) return
     if (this.#task) {
       if (this.#isUnsent(this.#task) || this.#question.isSeen) return
-      this.#task.stillScreen(stillMs, this.#looksIdle(), this.#agent.saidReadySince(this.#task.armedAt))
+      this.#task.stillScreen(stillMs, this.#looksIdle(), agent.saidReadySince(this.#task.armedAt))
     } else if (this.#past.state === 'busy' && !agent.isStarting && !agent.isLoadingSince(stillMs)) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')
@@ -221,7 +221,7 @@ export class IdleWatch {
   /** A menu is the user's own only if he has pressed a key since the task began. */
   #asksInNewForm(): boolean {
     const agent = this.#agent
-    const isUsers = () => agent.hasMenuOfUser && this.#lastKeyAt > (this.#task?.armedAt ?? 0)
+    const isUsers = () => agent.hasPanel && this.#lastKeyAt > (this.#task?.armedAt ?? 0)
     if (!this.#task?.sawBusy || !agent.hasTakenBoxAway || isUsers()) this.#boxAwaySince = undefined
     else this.#boxAwaySince ??= steadyNow()
     return this.#boxAwaySince !== undefined && steadyNow() - this.#boxAwaySince >= BOX_AWAY_MS
@@ -234,7 +234,8 @@ export class IdleWatch {
 
   /** `sample`: the screen may be caught in the middle of a redraw. */
   #analyze(reason: 'pause' | 'sample'): void {
-    const isShell = this.#agent.isAtShell
+    const agent = this.#agent
+    const isShell = agent.isAtShell
     // an agent that was killed can't take back its last word
     if (isShell) this.#reports.forget()
     this.#task?.searchScreen()
@@ -242,9 +243,10 @@ export class IdleWatch {
     if (this.#task && this.#inFront.rules.refused) this.#lookForRefusal()
     const isIdle = this.#looksIdle()
     if (isIdle && this.#past.state !== 'busy') this.#rounds.noteIdleScreen()
-    const isTyped = !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !this.#agent.isOccupied
+    const isTyped =
+      !this.#task && steadyNow() - this.#lastTypedAt < COMPOSING_GRACE_MS && !agent.isWorking && !agent.hasDialog
     // whoever types before the agent is there says nothing of the agent
-    const isComposing = isTyped && !(this.#past.state === 'unknown' && this.#agent.isLoading)
+    const isComposing = isTyped && !(this.#past.state === 'unknown' && agent.isLoading)
     if (isDebugging) {
       log.info(
         `[debug] ${this.#sessionId}${reason === 'sample' ? '[tick]' : ''} armed=${this.#task !== undefined} sawBusy=${this.#task?.sawBusy ?? false} idle=${isIdle} composing=${isComposing} bottom="${this.#screen.bottomLines(1)[0]?.slice(0, 40) ?? ''}"`,
@@ -252,18 +254,19 @@ export class IdleWatch {
     }
     if (isIdle || isComposing) {
       // at the start a question may follow right behind the agent's word that it is ready
-      const isCertain = reason === 'pause' || (this.#agent.word === 'ready' && this.#past.state !== 'unknown')
+      const isCertain = reason === 'pause' || (agent.word === 'ready' && this.#past.state !== 'unknown')
       if (!isCertain) return
       if (this.#task) this.#task.idleScreen()
       else this.#setState('idle')
       return
     }
     if (this.#past.state === 'unknown' && this.#isBeforeFirstScreen(isShell)) return
-    // an agent that leaves isn't at work, nor is one whose user opened a list of models
-    if (this.#past.state === 'idle' && (isShell || this.#agent.isLeaving || this.#agent.hasMenuOfUser)) return
-    if (this.#agent.isWorking) this.#noteWork()
+    // an agent that leaves isn't at work, nor is one that calls itself ready, or whose user opened a list of models
+    const isAtRest = isShell || agent.isLeaving || agent.word === 'ready' || agent.hasPanel
+    if (this.#past.state === 'idle' && isAtRest) return
+    if (agent.isWorking) this.#noteWork()
     else this.#task?.noteBusy()
-    if (this.#past.state === 'idle' && this.#agent.isLoading) this.#isStarting = true
+    if (this.#past.state === 'idle' && agent.isLoading) this.#isStarting = true
     this.#setState('busy')
   }
 
@@ -276,18 +279,19 @@ export class IdleWatch {
 
   /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */
   #isBeforeFirstScreen(isShell: boolean): boolean {
+    const agent = this.#agent
     // a window that gives the terminal its own size makes the shell draw the same again
     const shown = this.#screen.view().join('').replace(/\s/g, '')
     // one that comes after a question of the agent isn't fresh
-    if (isShell || this.#agent.isAsking) this.#freshShell ??= shown
+    if (isShell || agent.hasDialog) this.#freshShell ??= shown
     const isFreshShell = isShell && this.#freshShell === shown
-    if (this.#agent.isBlank || isFreshShell || this.#agent.isAsking) return true
-    return !this.#agent.isWorking && (this.#agent.isLoading || this.#agent.isStarting)
+    if (agent.isBlank || isFreshShell || agent.hasDialog) return true
+    return !agent.isWorking && agent.isGettingReady
   }
 
   #looksIdle(): boolean {
     const agent = this.#agent
-    if (agent.isBlank || agent.isMenuOpen || agent.isStarting) return false
+    if (agent.isBlank || agent.hasDialog || agent.isStarting) return false
     if (agent.word) {
       const isFresh = !this.#task || (agent.saidReadySince(this.#task.armedAt) && !this.#isUnsent(this.#task))
       // some call themselves ready while they still log in

@@ -27,9 +27,9 @@ export class QuestionWatch {
   }
 
   /** Once a second while the agent starts or works, and until the question has gone. */
-  look(offersChoice: boolean): void {
+  look(asks: boolean): void {
     const now = steadyNow()
-    const isAsking = offersChoice && !this.#prompts.isPending
+    const isAsking = asks && !this.#prompts.isPending
     this.#since = isAsking ? (this.#since ?? now) : undefined
     const isOpen = this.#since !== undefined && now - this.#since >= STANDS_MS
     if (isOpen === this.#isOpen) return

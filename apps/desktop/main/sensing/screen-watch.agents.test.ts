@@ -89,9 +89,9 @@ test.each(['claude', 'codex', 'gemini', 'kimi'])(
   '%s isn’t ready while it asks whether to trust the folder',
   async (agent) => {
     start(agent, 'start [trust 1]')
-    await vi.waitFor(() => expect(watcher.agent('a').isMenuOpen).toBe(true))
+    await vi.waitFor(() => expect(watcher.agent('a').hasDialog).toBe(true))
     await wait(4000)
-    expect(watcher.agent('a').isMenuOpen).toBe(true)
+    expect(watcher.agent('a').hasDialog).toBe(true)
     expect(watcher.agent('a').state).toBe('unknown')
     expect(prompts).toEqual([])
   },

@@ -71,7 +71,7 @@ async function replay(name: string, withReports: boolean) {
       const seen = [watcher.agent('a').state]
       const flags = {
         prompt: watcher.agent('a').hasPrompt,
-        menu: watcher.agent('a').isMenuOpen,
+        menu: watcher.agent('a').hasDialog,
         text: watcher.agent('a').hasUnsentInput,
         shell: watcher.agent('a').isAtShell,
       }

@@ -79,7 +79,7 @@ test('a terminal without an agent tells whether its shell waits, also where the 
 test('an agent that was started by hand in a plain terminal can be asked like any other', async () => {
   watcher.feed('plain', ASKS, { kind: 'local', cols: 80, rows: 24, noticesOnly: false })
   await wait(1)
-  expect(watcher.agent('plain')).toMatchObject({ state: 'unknown', hasPrompt: true, isAsking: true })
+  expect(watcher.agent('plain')).toMatchObject({ state: 'unknown', hasPrompt: true, hasDialog: true })
 })
 
 test('a question is told once, however small its pane gets, and the next one anew', async () => {
@@ -219,7 +219,7 @@ test('an agent that nobody is logged in to has failed, and asks nothing', async 
   const message = 'Not logged in · Please run /login'
   print(`${IDLE}${report(`state=blocked:app=claude-code:kind=auth:msg=${Buffer.from(message).toString('base64')}`)}`)
   await wait(1)
-  expect(watcher.agent('a').isMenuOpen).toBe(false)
+  expect(watcher.agent('a').hasDialog).toBe(false)
   expect(watcher.agent('a').failure).toBe(message)
 })
 
@@ -290,10 +290,10 @@ test('a question is told although its pane has got another size right before', a
 test('a question asks nobody any more once its agent has ended', async () => {
   print('\x1b[2J\x1b[HTrust this folder?\r\n❯ No, exit\r\n  Yes\r\n\r\nenter to confirm · esc to cancel')
   await wait(1)
-  expect(watcher.agent('a').isMenuOpen).toBe(true)
+  expect(watcher.agent('a').hasDialog).toBe(true)
   print('\r\ndev@host:~/app$ ')
   await wait(5)
-  expect(watcher.agent('a').isMenuOpen).toBe(false)
+  expect(watcher.agent('a').hasDialog).toBe(false)
   expect(watcher.agent('a').state).toBe('idle')
 })
 

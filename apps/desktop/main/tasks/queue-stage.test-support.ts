@@ -104,7 +104,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   const sensing: QueueSensing = {
     agent: (sessionId) => {
       const said: StageTerminal = open.get(sessionId) ?? {}
-      const { output = '', isAsking = false } = said
+      const { output = '', waitsForAnswer = false } = said
       const agent: Partial<AgentReading> = {
         state: 'unknown',
         hasInputBox: true,
@@ -112,10 +112,9 @@ export function queueStage(storePath = '', eventFolder = '') {
         boxText: pasted.get(sessionId) ?? '',
         boxLines: [],
         leftRunning: '',
+        hasDialog: waitsForAnswer,
         ...said,
-        isAsking: isAsking || said.isMenuOpen === true,
-        isAtRest: !isAsking && !said.isMenuOpen && !said.hasUnsentInput && said.state !== 'busy',
-        waitsForAnswer: isAsking,
+        isAtRest: !waitsForAnswer && !said.hasDialog && !said.hasUnsentInput && said.state !== 'busy',
         lastMessage: { text: output, wasStopped: false },
         tail: () => output,
         countOnScreen: (text) => output.replace(/\s/g, '').split(text).length - 1,

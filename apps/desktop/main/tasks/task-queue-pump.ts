@@ -208,7 +208,7 @@ export class TaskPump {
     const kind = this.#terminals.shellStreamGetKind(sessionId)
     const agent = this.#sensing.agent(sessionId)
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
-    if (agent.isAsking) {
+    if (agent.hasDialog) {
       runtime.bootWaitSince = undefined
       // its last question may still stand above a prompt that we don't know
       if (this.#hasAgentLeft(sessionId)) return this.#leaveToShell(state, next)

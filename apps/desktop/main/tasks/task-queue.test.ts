@@ -110,9 +110,9 @@ describe('feeding', () => {
   })
 
   test.each([
-    ['a permission prompt', { isAsking: true }, { isAsking: false }, 'permission', 'answer'],
-    ['an open menu', { isMenuOpen: true }, { isMenuOpen: false }, 'permission', 'answer'],
-    ['the user’s panel', { isMenuOpen: true, hasPanel: true }, { isMenuOpen: false }, 'permission', 'panel'],
+    ['a permission prompt', { waitsForAnswer: true }, { waitsForAnswer: false }, 'permission', 'answer'],
+    ['an open menu', { hasDialog: true }, { hasDialog: false }, 'permission', 'answer'],
+    ['the user’s panel', { hasDialog: true, hasPanel: true }, { hasDialog: false }, 'permission', 'panel'],
     ['a busy agent', { state: 'busy' as const, hasWorked: true }, { state: 'idle' as const }, 'cli_busy', 'work'],
     [
       'an agent that still draws its start',
@@ -182,7 +182,7 @@ describe('feeding', () => {
       await vi.advanceTimersByTimeAsync(start)
       terminal(T, { state: 'idle' })
       await vi.advanceTimersByTimeAsync(moment)
-      terminal(T, { isMenuOpen: true })
+      terminal(T, { hasDialog: true })
       await vi.advanceTimersByTimeAsync(5000)
       expect(written).toEqual([])
     },
@@ -192,7 +192,7 @@ describe('feeding', () => {
     ['a plain shell terminal', { kind: 'local' as const, state: 'unknown' as const }, '只能在 AI CLI 终端里执行任务'],
     ['an agent that has ended', { isAtShell: true }, 'CLI 已经退出'],
     ['a shell whose prompt looks like an input box', { foreground: '-zsh' }, 'CLI 已经退出'],
-    ['a shell below the last question of its agent', { foreground: 'fish', isMenuOpen: true }, 'CLI 已经退出'],
+    ['a shell below the last question of its agent', { foreground: 'fish', hasDialog: true }, 'CLI 已经退出'],
   ])('never writes into %s', async (_what, screen, reason) => {
     const { queue, terminal, written, list } = started()
     terminal(T, screen)
@@ -287,10 +287,10 @@ describe('feeding', () => {
   test('a task whose agent has left is no finished task, unless the marker stands there', async () => {
     const { queue, terminal, looksFinished, list, armed, id } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
-    terminal(T, { isAsking: true })
+    terminal(T, { waitsForAnswer: true })
     await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:needs_review', 'b:queued'])
-    terminal(T, { foreground: '/bin/bash', isAsleep: true, isAsking: false })
+    terminal(T, { foreground: '/bin/bash', isAsleep: true, waitsForAnswer: false })
     looksFinished(T)
     await vi.advanceTimersByTimeAsync(20_000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
@@ -351,14 +351,14 @@ describe('feeding', () => {
   test('shows also in a paused queue that its running task waits for permission', async () => {
     const { queue, terminal, list } = started('a', 'b')
     queue.taskQueuePause(T)
-    terminal(T, { isAsking: true })
+    terminal(T, { waitsForAnswer: true })
     await vi.advanceTimersByTimeAsync(3000)
     expect(list()).toEqual(['a:needs_review', 'b:queued'])
     expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'permission' })
     terminal(T, { boxText: 'and th' })
     await vi.advanceTimersByTimeAsync(1000)
     expect(queue.taskQueueGet(T).waitsFor, 'the agent takes no answer before that is sent or deleted').toBe('draft')
-    terminal(T, { isAsking: false })
+    terminal(T, { waitsForAnswer: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
     expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'manual' })
@@ -367,15 +367,15 @@ describe('feeding', () => {
   test('shows that a running task waits for permission, unless prompts are answered automatically', async () => {
     const { queue, terminal, prompt, list } = started('a')
     await vi.advanceTimersByTimeAsync(2000)
-    terminal(T, { isAsking: true })
+    terminal(T, { waitsForAnswer: true })
     prompt(T)
     expect(list()).toEqual(['a:needs_review'])
     expect(queue.taskQueueGet(T).blockedReason).toBe('permission')
-    terminal(T, { isAsking: false })
+    terminal(T, { waitsForAnswer: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])
 
-    terminal(T, { isAsking: true, permMode: 'auto' })
+    terminal(T, { waitsForAnswer: true, permMode: 'auto' })
     prompt(T)
     await vi.advanceTimersByTimeAsync(5000)
     expect(list()).toEqual(['a:executing'])
@@ -387,10 +387,10 @@ describe('feeding', () => {
 describe('Enter', () => {
   test('is never pressed into a prompt that came up after the paste', async () => {
     const { terminal, written } = started('a')
-    terminal(T, { isMenuOpen: true })
+    terminal(T, { hasDialog: true })
     await vi.advanceTimersByTimeAsync(10_000)
     expect(written).toHaveLength(1)
-    terminal(T, { isMenuOpen: false })
+    terminal(T, { hasDialog: false })
     await vi.advanceTimersByTimeAsync(2000)
     expect(written.slice(1)).toEqual([ENTER])
   })
@@ -601,10 +601,10 @@ describe('Enter', () => {
   test('comes after the same text again where a question has taken that with it', async () => {
     const { terminal, written, list } = started('a', 'b')
     for (let pastes = 1; pastes <= 3; pastes++) {
-      terminal(T, { isMenuOpen: true })
+      terminal(T, { hasDialog: true })
       await vi.advanceTimersByTimeAsync(5000)
       expect(written).toEqual(Array(pastes).fill(written[0]))
-      terminal(T, { isMenuOpen: false, hasWorked: false, hasEmptyBox: true, boxText: '' })
+      terminal(T, { hasDialog: false, hasWorked: false, hasEmptyBox: true, boxText: '' })
       await vi.advanceTimersByTimeAsync(1000)
     }
     expect(list()).toEqual(['a:aborted', 'b:queued'])

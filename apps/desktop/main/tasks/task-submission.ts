@@ -186,7 +186,7 @@ export class TaskSubmissions {
     const since = steadyNow()
     while (this.#terminals.shellStreamGetKind(sessionId)) {
       const agent = this.#sensing.agent(sessionId)
-      if (agent.isAsking) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
+      if (agent.hasDialog) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
       const presence = presenceOf(this.#terminals, agent, sessionId)
       if (presence === 'asleep') return { ok: false, error: 'CLI 被 Ctrl+Z 挂起了，先输入 fg 让它继续' }
       if (presence === 'gone') return { ok: false, error: 'CLI 没有在运行' }
@@ -218,7 +218,7 @@ export class TaskSubmissions {
       const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
       const isGone = isShellInFront(this.#terminals, agent, sessionId)
       const isLate = steadyNow() - sentAt > UNREAD_COMMAND_MS
-      const isOver = isTouched || isGone || isLate || agent.isMenuOpen
+      const isOver = isTouched || isGone || isLate || agent.hasDialog
       if (!isRead && !isOver) return
       clearInterval(look)
       this.#commands.delete(sessionId)
@@ -297,7 +297,7 @@ export class TaskSubmissions {
   #takeBack(submission: Submission): void {
     const agent = this.#agent(submission)
     const presence = presenceOf(this.#terminals, agent, submission.sessionId)
-    const isThere = presence === 'gone' || (!agent.isAsking && stands(agent, submission))
+    const isThere = presence === 'gone' || (!agent.hasDialog && stands(agent, submission))
     if (presence === 'asleep' || (!isThere && !isLate(submission))) {
       this.#later(submission, LOOK_MS, () => this.#takeBack(submission))
     } else if (isThere) this.#clear(submission, `stops task ${submission.taskId}`)
@@ -309,7 +309,7 @@ export class TaskSubmissions {
     const { sessionId, taskId } = submission
     const agent = this.#agent(submission)
     const presence = presenceOf(this.#terminals, agent, sessionId)
-    const isInBox = !agent.isAsking && !isUsers && agent.hasUnsentInput
+    const isInBox = !agent.hasDialog && !isUsers && agent.hasUnsentInput
     const isUnread = isInBox && !hasBrokenLine(agent, submission)
     if (presence === 'asleep' || (presence === 'there' && isUnread && !isLate(submission))) {
       this.#later(submission, LOOK_MS, () => this.#stopTurn(submission, isUsers))
@@ -340,7 +340,7 @@ export class TaskSubmissions {
   #checkStopped(submission: Submission, since: number, hasDrawn = false): void {
     const { sessionId } = submission
     const agent = this.#agent(submission)
-    const isAtWork = agent.state === 'busy' || agent.isAsking
+    const isAtWork = agent.state === 'busy' || agent.hasDialog
     const isGone = presenceOf(this.#terminals, agent, sessionId) === 'gone'
     if (!isAtWork || isGone || this.#hasTyped(submission) || submission.retries >= STOP_RETRIES) {
       this.forget(sessionId)
@@ -403,10 +403,10 @@ export class TaskSubmissions {
       this.#refuse(submission)
       return
     }
-    submission.wasAsked ||= agent.isAsking || agent.wasAnsweredSince(submission.startedAt)
+    submission.wasAsked ||= agent.hasDialog || agent.wasAnsweredSince(submission.startedAt)
     // what he writes after Ctrl+C is his own
     submission.hadLetters ||= !this.#lineEnd(submission) && this.#hasLetters(submission)
-    const mustWait = presence === 'asleep' || agent.isAsking || agent.isLeaving
+    const mustWait = presence === 'asleep' || agent.hasDialog || agent.isLeaving
     if (mustWait || this.#isTyping(submission)) {
       this.#postpone(submission)
       return
@@ -484,7 +484,7 @@ export class TaskSubmissions {
       this.forget(sessionId)
       return
     }
-    if (agent.isAsking) {
+    if (agent.hasDialog) {
       submission.wasAsked = true
       this.#later(submission, ENTER_CHECK_MS, check)
       return

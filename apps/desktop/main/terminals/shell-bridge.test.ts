@@ -49,7 +49,7 @@ const atRest: AgentOnScreen = {
   state: 'unknown',
   isAtShell: false,
   hasInputBox: true,
-  isMenuOpen: false,
+  hasDialog: false,
   isAtRest: true,
 }
 const noScreens: ScreenWatch = {
@@ -333,13 +333,13 @@ test('what a terminal view answers by itself is not typing', async () => {
 })
 
 test('the key that answers a question belongs to no instruction', () => {
-  let isMenuOpen = true
-  const bridge = makeBridge({ screens: { ...noScreens, agent: () => ({ ...atRest, isMenuOpen }) } })
+  let hasDialog = true
+  const bridge = makeBridge({ screens: { ...noScreens, agent: () => ({ ...atRest, hasDialog }) } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
   bridge.shellStreamUserInput(sessionId, '1')
-  isMenuOpen = false
+  hasDialog = false
   bridge.shellStreamUserInput(sessionId, 'fix it\r')
   expect(instructions).toEqual(['fix it'])
 })

@@ -357,7 +357,7 @@ export class ShellBridge implements Terminals {
     this.#heldShells.keyCame(session.id, data)
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
-    if (session.kind === 'cli' && screens.agent(session.id).isMenuOpen) return
+    if (session.kind === 'cli' && screens.agent(session.id).hasDialog) return
     const line = this.#typedLines.get(session.id) ?? new TypedLine()
     this.#typedLines.set(session.id, line)
     const instruction = line.add(data)

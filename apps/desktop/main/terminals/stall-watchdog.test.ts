@@ -28,7 +28,7 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
   )
   for (const session of sessions) table.add(session)
   const redrawn: string[] = []
-  const screens = { agent: (id: string) => ({ state: states[id]!, isMenuOpen: id === 'asking' }) as AgentOnScreen }
+  const screens = { agent: (id: string) => ({ state: states[id]!, hasDialog: id === 'asking' }) as AgentOnScreen }
   const watchdog = new StallWatchdog(table, screens, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {

@@ -55,7 +55,7 @@ export class StallWatchdog {
     const silence = now - (session.lastOutputAt ?? session.lastActivity)
     if (silence < STALL_WAKE_SILENT_MS) return
     if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
-    if (this.#screens.agent(session.id).isMenuOpen) return
+    if (this.#screens.agent(session.id).hasDialog) return
     this.#wokenAt.set(session.id, now)
     const seconds = Math.round(silence / 1000)
     log.info(`TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)

@@ -69,8 +69,8 @@ export interface AgentOnScreen {
   readonly isAtShell: boolean
   /** Its input box is known, so what stands in there is certain. */
   readonly hasInputBox: boolean
-  /** It waits for an answer, so a key that is typed now belongs to no instruction. */
-  readonly isMenuOpen: boolean
+  /** A question or a panel is open, so a key that is typed now belongs to no instruction. */
+  readonly hasDialog: boolean
   /** Nothing works, asks or waits for its user there. */
   readonly isAtRest: boolean
 }

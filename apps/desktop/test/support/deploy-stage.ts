@@ -61,7 +61,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
           state: 'unknown',
           isAtShell: false,
           hasInputBox: false,
-          isMenuOpen: false,
+          hasDialog: false,
           isAtRest: true,
         }),
       },
