@@ -51,6 +51,7 @@ export class Stage {
       presetGroups: () => [],
       broadcast: () => undefined,
     })
+    this.screens.setPrograms(this.bridge)
     this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data, 'bench'))
   }
 

@@ -51,6 +51,7 @@ beforeEach(() => {
     presetGroups: () => [],
     broadcast: () => {},
   })
+  sensing.setPrograms(terminals)
   sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'reply'))
   queue = new TaskQueue(terminals, sensing)
   queue.initTaskQueue(join(folder, 'data', 'task-queues.sqlite3'))

@@ -4,21 +4,21 @@ import { join } from 'node:path'
 import type { CliIdleState, TaskItem, UserNotice } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
+import type { AgentReading } from '../sensing/sensing.ts'
 import { CompletionNotices } from './completion-notices.ts'
 
 function openNotices({ summary = '', doneNotify = true } = {}) {
   const cards: UserNotice[] = []
   const pushed: unknown[] = []
-  const agent = { state: 'unknown' as CliIdleState, sleeps: false }
+  const agent: { state: CliIdleState; presence: AgentReading['presence'] } = { state: 'unknown', presence: 'there' }
   const logFile = join(mkdtempSync(join(tmpdir(), 'pelora-notices-')), 'task-done-notify.log')
   const notices = new CompletionNotices({
     terminals: {
       shellStreamList: () => [{ sessionId: 't1', lastTaskSummary: summary }] as never,
       shellStreamGetDoneNotify: () => doneNotify,
-      shellStreamHasSleepingAgent: () => agent.sleeps,
       describeTermSession: () => '后端 · api',
     },
-    sensing: { agent: () => agentReading({ state: agent.state }) },
+    sensing: { agent: () => agentReading(agent) },
     queue: { taskQueuePeek: () => null },
     pushIdleState: (event) => pushed.push(event),
     tell: (notice) => cards.push(notice),
@@ -60,7 +60,7 @@ test('long work of a free agent gives one notice, short work none', async () => 
     { sessionId: 't1', state: 'busy', justStarted: true },
     { sessionId: 't1', state: 'idle', justStarted: false },
   ])
-  agent.sleeps = true
+  agent.presence = 'asleep'
   await work(90)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(cards).toHaveLength(1)

@@ -14,10 +14,7 @@ const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
 const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
 
 export interface CompletionNoticesDeps {
-  readonly terminals: Pick<
-    Terminals,
-    'shellStreamList' | 'shellStreamGetDoneNotify' | 'shellStreamHasSleepingAgent' | 'describeTermSession'
-  >
+  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetDoneNotify' | 'describeTermSession'>
   readonly sensing: Pick<Sensing, 'agent'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly pushIdleState: (event: CliIdleStateEvent) => void
@@ -71,14 +68,15 @@ export class CompletionNotices {
   /** An agent that the user talks to directly has stayed idle after long work. */
   #freeAgentDone(sessionId: string, since: number, busyMs: number): void {
     const { terminals, sensing, queue } = this.#deps
+    const agent = sensing.agent(sessionId)
     // then the queue has told of the same work, mostly at its end
     const isToldByQueue = (this.#lastQueueEndAt.get(sessionId) ?? Number.NEGATIVE_INFINITY) >= since
     if (
       isToldByQueue ||
-      sensing.agent(sessionId).state !== 'idle' ||
+      agent.state !== 'idle' ||
       !terminals.shellStreamGetDoneNotify(sessionId) ||
       queue.taskQueuePeek(sessionId)?.status === 'running' ||
-      terminals.shellStreamHasSleepingAgent(sessionId)
+      agent.presence === 'asleep'
     ) {
       return
     }

@@ -18,6 +18,7 @@ import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
 import type { HostWindow } from '../host/host.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { LlmChat } from '../llm/llm-chat.ts'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
 import type { RoundPatch } from '../sensing/term-sense.ts'
 import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
@@ -101,7 +102,7 @@ function start() {
       shellStreamGetKind: (id) => live.get(id)?.kind,
       shellStreamGetTaskSummary: () => undefined,
     },
-    screens: { agent: (id) => ({ tail: () => screens.get(id) ?? '' }) as never },
+    screens: { agent: (id) => agentReading({ tail: () => screens.get(id) ?? '' }) },
     rounds: {
       onTermSenseRound: (listener) => sensed.add(listener),
       onTermSenseRoundUpsert: (listener) => upserted.add(listener),

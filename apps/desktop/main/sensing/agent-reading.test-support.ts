@@ -5,6 +5,7 @@ const atRest: AgentReading = {
   state: 'idle',
   armedTaskId: '',
   lastRound: undefined,
+  presence: 'there',
   isAtShell: false,
   word: undefined,
   saidReadySince: () => false,

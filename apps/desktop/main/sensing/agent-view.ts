@@ -79,7 +79,19 @@ export class AgentView {
     return this.#past.lastRound
   }
 
-  /** It has ended, and its shell is there. */
+  /**
+   * Whether it reads what is written now. `asleep`: not before its user wakes it up, and its shell may get the keys. `gone`:
+   * it has ended, and a task would run as commands. `replaced`: another program has its place, such as a pager. Some systems
+   * take long to answer.
+   */
+  get presence(): 'there' | 'asleep' | 'gone' | 'replaced' {
+    const { presence } = this.#inFront
+    // an agent that only its user knows still shows its box
+    const isReplaced = presence === 'there' && !this.hasInputBox && this.#inFront.agent === 'no'
+    return isReplaced ? 'replaced' : presence
+  }
+
+  /** It has ended, and the prompt of its shell is there, as far as its form is known. */
   get isAtShell(): boolean {
     return this.#inFront.isShell
   }

@@ -3,17 +3,36 @@ import { knownAgent } from '../agents/agents.ts'
 import { COMMON_RULES } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
-import type { AgentInFront } from '../terminals/terminals.ts'
+import { isShell } from '../terminals/foreground-program.ts'
+import type { AgentInFront, Terminals } from '../terminals/terminals.ts'
 import type { ScreenModel } from './screen-model.ts'
 import { showsShell } from './screen-reading.ts'
 
 /** Some systems take long to name the program in front. Before a key is written they are asked anew. */
 const ANSWER_LASTS_MS = 1000
 
+/** Who names the programs in a terminal, and tells what they do. */
+export type Programs = Pick<
+  Terminals,
+  | 'shellStreamAgentOnScreen'
+  | 'shellStreamActivityInFront'
+  | 'shellStreamForegroundProgram'
+  | 'shellStreamHasSleepingAgent'
+>
+
+/** Where no system tells, as on Windows. */
+export const UNSEEN: Programs = {
+  shellStreamAgentOnScreen: () => 'unknown',
+  shellStreamActivityInFront: async () => undefined,
+  shellStreamForegroundProgram: () => undefined,
+  shellStreamHasSleepingAgent: () => false,
+}
+
 /** Who draws in a terminal, and by whose rules its screen is read. */
 export class ProgramInFront {
+  readonly #sessionId: string
   readonly #screen: ScreenModel
-  readonly #ask: () => AgentInFront
+  readonly #programs: () => Programs
   /** The agent that reports its state there, where it says who it is. */
   readonly #speaker: () => CliKind | undefined
   #answer: AgentInFront = 'unknown'
@@ -21,16 +40,22 @@ export class ProgramInFront {
   /** The screen on which a shell was last seen. */
   #shellRevision = -1
 
-  constructor(screen: ScreenModel, ask: () => AgentInFront, speaker: () => CliKind | undefined) {
-    this.#screen = screen
-    this.#ask = ask
-    this.#speaker = speaker
+  constructor(options: {
+    readonly sessionId: string
+    readonly screen: ScreenModel
+    readonly programs: () => Programs
+    readonly speaker: () => CliKind | undefined
+  }) {
+    this.#sessionId = options.sessionId
+    this.#screen = options.screen
+    this.#programs = options.programs
+    this.#speaker = options.speaker
   }
 
   get agent(): AgentInFront {
     const now = steadyNow()
     if (now >= this.#until) {
-      this.#answer = this.#ask()
+      this.#answer = this.#programs().shellStreamAgentOnScreen(this.#sessionId)
       this.#until = now + ANSWER_LASTS_MS
     }
     return this.#answer
@@ -46,6 +71,14 @@ export class ProgramInFront {
     if (this.#shellRevision !== this.#screen.revision) this.forget()
     this.#shellRevision = this.#screen.revision
     return this.agent === 'no' || this.agent === 'unknown'
+  }
+
+  /** Who gets what is written now: the system is asked anew, and also knows a shell whose prompt nobody else does. */
+  get presence(): 'there' | 'asleep' | 'gone' {
+    const programs = this.#programs()
+    if (programs.shellStreamHasSleepingAgent(this.#sessionId)) return 'asleep'
+    const program = programs.shellStreamForegroundProgram(this.#sessionId)
+    return this.isShell || (program !== undefined && isShell(program)) ? 'gone' : 'there'
   }
 
   get rules(): ScreenRules {

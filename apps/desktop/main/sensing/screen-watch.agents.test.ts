@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import pty, { type IPty } from '@lydell/node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { agentInFront } from '../terminals/agent-in-front.ts'
+import { UNSEEN } from './program-in-front.ts'
 import { ScreenWatcher } from './screen-watch.ts'
 
 /** The agents of `test/fake-agent` in real terminals. */
@@ -27,7 +28,7 @@ beforeEach(() => {
     hasHooks: () => false,
     theme: () => 'dark',
   })
-  watcher.setAgentInFront(() => agentInFront(terminal.pid))
+  watcher.setPrograms({ ...UNSEEN, shellStreamAgentOnScreen: () => agentInFront(terminal.pid) })
   watcher.replies.add((_, data) => terminal.write(data))
   watcher.onCliIdleStateChange((_, state) => changes.push(state))
   watcher.onCliExecutionComplete(() => rounds++)

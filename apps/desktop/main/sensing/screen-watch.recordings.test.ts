@@ -4,6 +4,7 @@ import { gunzipSync } from 'node:zlib'
 import { CLI_KINDS } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AGENT_OF } from '../agents/agents.ts'
+import { UNSEEN } from './program-in-front.ts'
 import { ScreenWatcher } from './screen-watch.ts'
 
 /** Real agents in a terminal: time, `o` output, `i` input, `r` resize, `m` a mark at a known moment. */
@@ -41,10 +42,8 @@ async function replay(name: string, withReports: boolean) {
   const failures: string[] = []
   const watcher = new ScreenWatcher({ hasHooks: () => false, theme: () => 'dark' })
   let isAtPrompt = false
-  watcher.setAgentInFront(() => {
-    if (!withReports) return 'unknown'
-    return isAtPrompt ? 'no' : agentOf(name)
-  })
+  const shellStreamAgentOnScreen = () => (isAtPrompt ? 'no' : agentOf(name))
+  if (withReports) watcher.setPrograms({ ...UNSEEN, shellStreamAgentOnScreen })
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.onCliQuestion((_, question) => questions.push(question))

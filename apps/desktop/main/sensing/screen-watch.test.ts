@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { ProgramActivity } from '../terminals/terminals.ts'
+import type { AgentInFront, ProgramActivity } from '../terminals/terminals.ts'
+import { type Programs, UNSEEN } from './program-in-front.ts'
 import { ScreenWatcher } from './screen-watch.ts'
 
 const TASK = 't_abcdefgh_1234'
@@ -16,6 +17,7 @@ let hasHooks: boolean
 let events: string[]
 let activity: ProgramActivity | undefined
 let printed: string
+let inFront: AgentInFront | undefined
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -28,10 +30,12 @@ beforeEach(() => {
   })
   activity = { isAtRest: true, workMs: 0 }
   printed = ''
-  watcher.setAgentInFront(
-    () => (/[$#] $/.test(printed) ? 'no' : 'yes'),
-    async () => activity,
-  )
+  inFront = undefined
+  watcher.setPrograms({
+    ...UNSEEN,
+    shellStreamAgentOnScreen: () => inFront ?? (/[$#] $/.test(printed) ? 'no' : 'yes'),
+    shellStreamActivityInFront: async () => activity,
+  })
   watcher.onCliIdleStateChange((_, state) => events.push(state))
   watcher.onCliExecutionComplete(() => events.push('round'))
   watcher.onCliPermissionDetected(() => events.push('prompt'))
@@ -66,7 +70,7 @@ test.each([
 })
 
 test('a terminal without an agent tells whether its shell waits, also where the system names no program', async () => {
-  watcher.setAgentInFront(() => 'unknown')
+  inFront = 'unknown'
   const atShell = []
   for (const data of ['PS C:\\app> ', 'ping -t relay\r\n', 'Reply from 10.0.0.1\r\n', '\r\nPS C:\\app> ']) {
     watcher.feed('plain', data, { kind: 'local', cols: 80, rows: 24, noticesOnly: false })
@@ -80,6 +84,25 @@ test('an agent that was started by hand in a plain terminal can be asked like an
   watcher.feed('plain', ASKS, { kind: 'local', cols: 80, rows: 24, noticesOnly: false })
   await wait(1)
   expect(watcher.agent('plain')).toMatchObject({ state: 'unknown', hasPrompt: true, hasDialog: true })
+})
+
+test.each<[string, string, Partial<Programs>, string]>([
+  ['waits at its input box', IDLE, {}, 'there'],
+  ['that only its user knows does so', IDLE, { shellStreamAgentOnScreen: () => 'no' }, 'there'],
+  [
+    'has ended, and its shell has a prompt of its own',
+    `${IDLE}\r\n➜ `,
+    { shellStreamForegroundProgram: () => '-zsh' },
+    'gone',
+  ],
+  ['has ended where no system tells', `${IDLE}\r\nPS C:\\app> `, {}, 'gone'],
+  ['sleeps behind its shell', 'me@here:~$ ', { shellStreamHasSleepingAgent: () => true }, 'asleep'],
+  ['has left its place to a pager', 'a\r\nb\r\n(END)', { shellStreamAgentOnScreen: () => 'no' }, 'replaced'],
+])('an agent that %s', async (_, screen, programs, presence) => {
+  watcher.setPrograms({ ...UNSEEN, ...programs })
+  print(`\x1b[2J\x1b[H${screen}`)
+  await wait(1)
+  expect(watcher.agent('a').presence).toBe(presence)
 })
 
 test('a question is told once, however small its pane gets, and the next one anew', async () => {
@@ -349,7 +372,7 @@ describe('the state', () => {
     await wait(0.4)
     expect(events).toEqual(['idle'])
     // once more, on a busy machine, below the box of the last one
-    watcher.setAgentInFront(() => 'claude')
+    inFront = 'claude'
     print('\r\n\x1b[?2004hme@here:~$ claude\r\n\x1b[?2004l(node) Warning: old')
     await wait(6)
     print('\r\n(node) Warning: slow')
@@ -375,7 +398,7 @@ describe('the state', () => {
   })
 
   test('waits for a slow Codex, whose input box is there long before its first question', async () => {
-    watcher.setAgentInFront(() => 'codex')
+    inFront = 'codex'
     print(`\x1b[2J\x1b[H>_ OpenAI Codex\r\n\r\n${RULE}\r\n› Ask Codex to do anything\r\n${RULE}\r\n  ? for shortcuts`)
     await wait(300)
     expect(events).toEqual([])
@@ -653,7 +676,7 @@ describe('an armed task', () => {
   ])('a menu in a form that nobody knows %s', async (_, keys, questions) => {
     const said: string[] = []
     watcher.onCliQuestion((_, question) => said.push(question))
-    watcher.setAgentInFront(() => 'claude')
+    inFront = 'claude'
     hasHooks = true
     await arm()
     print(BUSY)
@@ -727,11 +750,11 @@ describe('a prompt', () => {
     print(asks('two'))
     await wait(3)
     expect(gone).toEqual(asked.slice(0, 1))
-    watcher.setAgentInFront(() => 'no')
+    inFront = 'no'
     print('\r\n❯ ')
     await wait(3)
     expect(gone).toEqual(asked)
-    watcher.setAgentInFront(() => 'yes')
+    inFront = 'yes'
     print(asks('three'))
     await wait(3)
     expect(gone).toHaveLength(2)
@@ -869,7 +892,7 @@ test.each([
 })
 
 test('what was refused of the task before is no refusal of this one, however late the agent draws it', async () => {
-  watcher.setAgentInFront(() => 'kimi')
+  inFront = 'kimi'
   const box = ` ╭${'─'.repeat(60)}╮\r\n │ >${' '.repeat(58)}│\r\n ╰${'─'.repeat(60)}╯\r\n`
   const refusal = ' ✗ Ran a command · $ rm a\r\n   Rejected: Running: rm a\r\n\r\n ● Done.\r\n'
   const before = ` ✨ first\r\n\r\n${refusal}`

@@ -9,13 +9,12 @@ import {
 import { AGENT_OF } from '../agents/agents.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
-import type { AgentInFront, ProgramActivity } from '../terminals/terminals.ts'
 import { AgentPast } from './agent-past.ts'
 import { AgentReports, STATE_REPORT_ANSWER } from './agent-reports.ts'
 import { AgentView } from './agent-view.ts'
 import { type AgentEvents, IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
-import { ProgramInFront } from './program-in-front.ts'
+import { ProgramInFront, type Programs, UNSEEN } from './program-in-front.ts'
 import { PROMPT_LINES } from './prompt-reading.ts'
 import { QuestionWatch, questionAbove } from './question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './screen-model.ts'
@@ -68,8 +67,7 @@ export class ScreenWatcher implements Sensing {
   /** What there is to say of a terminal that has printed nothing, or has ended. */
   readonly #nobody: AgentView
   #consumer: TaskConsumer | undefined
-  #agentInFront: (sessionId: string) => AgentInFront = () => 'unknown'
-  #activity: (sessionId: string) => Promise<ProgramActivity | undefined> = async () => undefined
+  #programs = UNSEEN
   #sampler: NodeJS.Timeout | undefined
 
   constructor(options: ScreenWatcherOptions) {
@@ -166,16 +164,9 @@ export class ScreenWatcher implements Sensing {
     this.#consumer = consumer
   }
 
-  /**
-   * Who names the program in front of a terminal, and tells what it does. Without an agent there, nothing on the screen is
-   * a question of one.
-   */
-  setAgentInFront(
-    ask: (sessionId: string) => AgentInFront,
-    activity: (sessionId: string) => Promise<ProgramActivity | undefined> = async () => undefined,
-  ): void {
-    this.#agentInFront = ask
-    this.#activity = activity
+  /** Without an agent in front of a terminal, nothing on its screen is a question of one. */
+  setPrograms(programs: Programs): void {
+    this.#programs = programs
   }
 
   onCliIdleStateChange(listener: (sessionId: string, state: CliIdleState) => void): () => void {
@@ -240,18 +231,15 @@ export class ScreenWatcher implements Sensing {
       this.#askingListeners.emit(sessionId, false)
     }
     const reports = new AgentReports()
-    const inFront = new ProgramInFront(
-      screen,
-      () => this.#agentInFront(sessionId),
-      () => reports.agent,
-    )
+    const programs = () => this.#programs
+    const inFront = new ProgramInFront({ sessionId, screen, programs, speaker: () => reports.agent })
     const prompts = new PromptWatch({
       sessionId,
       screen,
       reports,
       isAgentTerminal,
       inFront,
-      activity: () => this.#activity(sessionId),
+      activity: () => this.#programs.shellStreamActivityInFront(sessionId),
       onPrompt,
       onGone,
     })

@@ -1,14 +1,10 @@
 import type { AgentReading, Sensing } from '../sensing/sensing.ts'
-import { isOtherInFront, presenceOf } from '../tasks/agent-presence.ts'
 import { isBackAtPrompt, isNotInstalled } from '../tasks/task-outcome.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
 export interface WorkView {
-  readonly terminals: Pick<
-    Terminals,
-    'shellStreamList' | 'shellStreamForegroundProgram' | 'shellStreamAgentInFront' | 'shellStreamHasSleepingAgent'
-  >
+  readonly terminals: Pick<Terminals, 'shellStreamList'>
   readonly screens: Pick<Sensing, 'agent'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
@@ -18,14 +14,14 @@ export interface WorkView {
  * that rests between two tasks gets the next, or waits for a build that it has left running.
  */
 export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly { sessionId: string; label: string }[] {
-  return terminals.shellStreamList().filter(({ sessionId, kind, cliState }) => {
+  return terminals.shellStreamList().filter(({ sessionId, kind }) => {
     const agent = screens.agent(sessionId)
     const isAtWork =
-      cliState === 'busy' ||
+      agent.state === 'busy' ||
       agent.hasPrompt ||
       agent.leftRunning !== '' ||
       queue.taskQueuePeek(sessionId)?.status === 'running'
-    return kind === 'cli' && isAtWork && presenceOf(terminals, agent, sessionId) !== 'gone'
+    return kind === 'cli' && isAtWork && agent.presence !== 'gone'
   })
 }
 
@@ -33,13 +29,8 @@ export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly 
  * The agent has ended or never started, and only its shell is there. While it is still to start, that isn't so. Another
  * program may have been opened in either, so then there is no answer.
  */
-export function hasNoAgent(
-  terminals: WorkView['terminals'],
-  agent: AgentReading,
-  sessionId: string,
-): boolean | undefined {
-  const hasRun = agent.state !== 'unknown' || isNotInstalled(agent) || isBackAtPrompt(agent)
-  const presence = presenceOf(terminals, agent, sessionId)
-  if (presence === 'gone') return hasRun
-  return presence === 'there' && isOtherInFront(terminals, agent, sessionId) ? undefined : false
+export function hasNoAgent(agent: AgentReading): boolean | undefined {
+  const { presence } = agent
+  if (presence === 'gone') return agent.state !== 'unknown' || isNotInstalled(agent) || isBackAtPrompt(agent)
+  return presence === 'replaced' ? undefined : false
 }

@@ -10,7 +10,8 @@ import type { AppWindows } from './open-windows.ts'
 const TYPING_SHOWS_MS = 10_000
 
 interface AttentionHandlersDeps {
-  readonly terminals: WorkView['terminals'] & Pick<Terminals, 'shellStreamGetKind' | 'shellStreamLastUserStdinAt'>
+  readonly terminals: WorkView['terminals'] &
+    Pick<Terminals, 'shellStreamGetKind' | 'shellStreamAgentInFront' | 'shellStreamLastUserStdinAt'>
   readonly queue: WorkView['queue']
   readonly screens: WorkView['screens']
   readonly prompts: PromptRouting
@@ -34,7 +35,7 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
       return {
         state: agent.state,
         isAsking: agent.waitsForAnswer,
-        isGone: hasEnded || hasNoAgent(terminals, agent, sessionId),
+        isGone: hasEnded || hasNoAgent(agent),
         mayEnd: isInFront && agent.isAtRest && agent.leftRunning === '' && !isTyping,
       }
     },

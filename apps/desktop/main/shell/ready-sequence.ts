@@ -180,10 +180,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
   settings.onChosen('feishu.report.enabled', reports.recordingChosen)
   settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
-  screens.setAgentInFront(
-    (sessionId) => terminals.shellStreamAgentOnScreen(sessionId),
-    (sessionId) => terminals.shellStreamActivityInFront(sessionId),
-  )
+  screens.setPrograms(terminals)
   screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'the terminal’s answer'))
   screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   screens.onCliPermissionDetected((event) => prompts.dispatch(event))

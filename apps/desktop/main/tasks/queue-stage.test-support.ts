@@ -7,7 +7,9 @@ import {
   type TerminalSessionInfo,
 } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import type { AgentReading, TaskConsumer } from '../sensing/sensing.ts'
+import type { AgentInFront } from '../terminals/terminals.ts'
 import type { LineEnd } from '../terminals/typed-line.ts'
 import { type QueueSensing, TaskQueue } from './task-queue.ts'
 import type { QueueTerminals } from './task-queue-pump.ts'
@@ -16,10 +18,9 @@ import type { QueueTerminals } from './task-queue-pump.ts'
 export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<AgentReading> {
   /** Unknown for agents that don't report their state. */
   hasWorked?: boolean
-  foreground?: string
+  /** The agent in front, where it is one that we know. */
+  agentInFront?: AgentInFront
   process?: string
-  /** The agent was put to sleep with Ctrl+Z. */
-  isAsleep?: boolean
   /** The agent was killed before it had read its text. */
   isPasteLost?: boolean
   /** Nothing moves on the screen. */
@@ -72,14 +73,8 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamLineEnd: (sessionId, since) =>
       (typedAt.get(sessionId) ?? 0) > since ? open.get(sessionId)?.lineEnd : undefined,
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
-    shellStreamForegroundProgram: (sessionId) => open.get(sessionId)?.foreground ?? 'claude',
     shellStreamForegroundProcess: (sessionId) => open.get(sessionId)?.process ?? '101',
-    shellStreamAgentInFront: (sessionId) => {
-      const { foreground = 'claude' } = open.get(sessionId) ?? {}
-      if (foreground === 'claude') return 'yes'
-      return foreground === 'gemini' ? foreground : 'no'
-    },
-    shellStreamHasSleepingAgent: (sessionId) => open.get(sessionId)?.isAsleep ?? false,
+    shellStreamAgentInFront: (sessionId) => open.get(sessionId)?.agentInFront ?? 'yes',
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
       written.push(data)
@@ -104,14 +99,12 @@ export function queueStage(storePath = '', eventFolder = '') {
   const sensing: QueueSensing = {
     agent: (sessionId) => {
       const said: StageTerminal = open.get(sessionId) ?? {}
-      const { output = '', waitsForAnswer = false } = said
-      const agent: Partial<AgentReading> = {
+      const { output = '', waitsForAnswer = false, isAtShell = false } = said
+      return agentReading({
         state: 'unknown',
-        hasInputBox: true,
+        presence: isAtShell ? 'gone' : 'there',
         // usually what was pasted last
         boxText: pasted.get(sessionId) ?? '',
-        boxLines: [],
-        leftRunning: '',
         hasDialog: waitsForAnswer,
         ...said,
         isAtRest: !waitsForAnswer && !said.hasDialog && !said.hasUnsentInput && said.state !== 'busy',
@@ -121,8 +114,7 @@ export function queueStage(storePath = '', eventFolder = '') {
         hasWorkedSince: () => said.hasWorked,
         wasAnsweredSince: () => false,
         hasDrawnSince: () => !said.isStill,
-      }
-      return agent as AgentReading
+      })
     },
     armCliTask: (sessionId, taskId, agent) => {
       armed.set(sessionId, taskId)

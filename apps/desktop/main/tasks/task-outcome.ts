@@ -1,8 +1,6 @@
 import { collapseSpace, cutText, markedTaskIds, type TaskItem } from '@kelvaron/shared'
 import type { AgentReading } from '../sensing/sensing.ts'
 import { CLI_NOT_FOUND_RE } from '../terminals/cli-first-run.ts'
-import type { Terminals } from '../terminals/terminals.ts'
-import { isOtherInFront, isShellInFront } from './agent-presence.ts'
 import { textBelowPrompt } from './task-prompt.ts'
 import { answerOf, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 
@@ -51,15 +49,10 @@ export function readAnswer(agent: AgentReading, spoolFolder: string, sessionId: 
 }
 
 /** Why an agent that works no longer has not finished its task, begun at `since`; nothing where it says that it has. */
-export function whyUnfinished(
-  terminals: Pick<Terminals, 'shellStreamForegroundProgram' | 'shellStreamAgentInFront'>,
-  agent: AgentReading,
-  sessionId: string,
-  answer: AgentAnswer,
-  since: number,
-): string | undefined {
+export function whyUnfinished(agent: AgentReading, answer: AgentAnswer, since: number): string | undefined {
   if (answer.isMarked) return agent.wasRefused ? REFUSED : undefined
-  if (isShellInFront(terminals, agent, sessionId) || isOtherInFront(terminals, agent, sessionId)) return AGENT_ENDED
+  const { presence } = agent
+  if (presence === 'gone' || presence === 'replaced') return AGENT_ENDED
   if (agent.wasStopped) return STOPPED
   const { failure } = agent
   if (failure === undefined) {

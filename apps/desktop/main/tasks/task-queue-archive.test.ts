@@ -179,7 +179,7 @@ test('a queue follows its terminal, never a terminal that is still open or was o
 })
 
 test('what its user adds in a terminal that a plan has opened comes back to him, and nothing of the plan’s', () => {
-  const place = { projectId: 'app', meta: { cmd: 'claude' }, agent: 'busy' } as const
+  const place = { projectId: 'app', meta: { cmd: 'claude' }, state: 'busy' } as const
   const planned = { title: 'planned', origin: 'plan' }
   const first = nextRun()
   first.terminal('tsh_u', place)
@@ -213,7 +213,7 @@ test('what its user adds in a terminal that a plan has opened comes back to him,
 
 test('a terminal that was saved as a preset meanwhile finds its tasks, and its user decides whether they go on', () => {
   const { queue, terminal, close } = nextRun()
-  const place = { projectId: 'app', meta: { cmd: 'claude' }, agent: 'busy' } as const
+  const place = { projectId: 'app', meta: { cmd: 'claude' }, state: 'busy' } as const
   terminal('tsh_a', place)
   queue.taskQueueAdd('tsh_a', { title: 'one' })
   close('tsh_a')

@@ -14,7 +14,6 @@ import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { isOtherInFront, isShellInFront, presenceOf } from './agent-presence.ts'
 import {
   AGENT_ENDED,
   isBackAtPrompt,
@@ -186,14 +185,14 @@ export class TaskPump {
     if (now < (runtime.agentCheckAt ?? 0)) return false
     const wasGone = runtime.isAgentGone === true
     runtime.agentCheckAt = now + AGENT_GONE_MS
-    const isShell = isShellInFront(this.#terminals, this.#sensing.agent(sessionId), sessionId)
-    runtime.isAgentGone = isShell || this.#isReplaced(sessionId)
-    runtime.isAgentAsleep = runtime.isAgentGone && this.#terminals.shellStreamHasSleepingAgent(sessionId)
-    return wasGone && runtime.isAgentGone && !runtime.isAgentAsleep
+    const { presence } = this.#sensing.agent(sessionId)
+    runtime.isAgentAsleep = presence === 'asleep'
+    runtime.isAgentGone = presence === 'gone' || this.#hasSuccessor(sessionId)
+    return wasGone && runtime.isAgentGone
   }
 
   /** The agent that has the task has ended, and another one is there: often the same, started again. */
-  #isReplaced(sessionId: string): boolean {
+  #hasSuccessor(sessionId: string): boolean {
     const { process } = this.#table.runtime(sessionId)
     if (!process || !this.#current(sessionId)) return false
     const now = this.#terminals.shellStreamForegroundProcess(sessionId)
@@ -223,11 +222,11 @@ export class TaskPump {
     const isReady = runtime.wasReady || agent.hasWorkedSince(0)
     if (agent.state === 'busy') return this.#markBlocked(state, isReady && !agent.isGettingReady ? 'work' : 'start')
     if (agent.isLeaving || now < runtime.settleUntil) return false
-    const presence = presenceOf(this.#terminals, agent, sessionId)
+    const { presence } = agent
     if (presence === 'asleep') return this.#markBlocked(state, 'sleep')
     // some shell prompts look like an agent's input box
     if (presence === 'gone') return this.#refuse(state, next, whyGone(agent))
-    if (agent.isCovered || isOtherInFront(this.#terminals, agent, sessionId)) {
+    if (agent.isCovered || presence === 'replaced') {
       return this.#markBlocked(state, agent.isGettingReady ? 'start' : 'program')
     }
     if (next.correction || this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
@@ -244,7 +243,7 @@ export class TaskPump {
     runtime.bootWaitSince ??= now
     const waitedMs = now - runtime.bootWaitSince
     const hasFailed = isNotInstalled(agent) || (waitedMs >= SECOND_START_MS && isBackAtPrompt(agent))
-    const isGone = hasFailed && isShellInFront(this.#terminals, agent, sessionId)
+    const isGone = hasFailed && ['gone', 'asleep'].includes(agent.presence)
     // one that is seen to run still loads, however long that takes
     const isLoading = () => knownAgent(this.#terminals.shellStreamAgentInFront(sessionId)) !== undefined
     if (!isGone && (waitedMs < CLI_BOOT_WAIT_MS || isLoading())) return this.#markBlocked(state, 'start')
@@ -258,8 +257,8 @@ export class TaskPump {
   /** A shell gets no task. But the agent may only sleep behind it. */
   #leaveToShell(state: TaskQueueState, next: TaskItem): false {
     const { sessionId } = state
-    if (this.#terminals.shellStreamHasSleepingAgent(sessionId)) return this.#markBlocked(state, 'sleep')
-    return this.#refuse(state, next, whyGone(this.#sensing.agent(sessionId)))
+    const agent = this.#sensing.agent(sessionId)
+    return agent.presence === 'asleep' ? this.#markBlocked(state, 'sleep') : this.#refuse(state, next, whyGone(agent))
   }
 
   runCommand(sessionId: string, command: string): Promise<Outcome> {
@@ -351,16 +350,15 @@ export class TaskPump {
     const agent = this.#sensing.agent(sessionId)
     const read = readAnswer(agent, this.#table.spoolFolder, sessionId, task)
     const answer = { ...read, isMarked: hasMarker || read.isMarked }
-    const isUnfinished = () =>
-      !this.#submissions.isTaken(sessionId, taskId) || this.#terminals.shellStreamHasSleepingAgent(sessionId)
+    const isUnfinished = () => !this.#submissions.isTaken(sessionId, taskId) || agent.presence === 'asleep'
     if (!answer.isMarked && isUnfinished()) {
       // an idle screen is no finished task while the agent hasn't begun, or sleeps behind its shell
       this.#arm(sessionId, taskId)
       return
     }
     const { taskBegunAt, leftRunning } = this.#table.runtime(sessionId)
-    let reason = whyUnfinished(this.#terminals, agent, sessionId, answer, taskBegunAt)
-    if (!answer.isMarked && this.#isReplaced(sessionId)) reason = AGENT_ENDED
+    let reason = whyUnfinished(agent, answer, taskBegunAt)
+    if (!answer.isMarked && this.#hasSuccessor(sessionId)) reason = AGENT_ENDED
     const isNewlyRunning = agent.leftRunning !== '' && agent.leftRunning !== leftRunning
     if (!reason && !answer.isMarked && isNewlyRunning) {
       // it goes on when they have ended

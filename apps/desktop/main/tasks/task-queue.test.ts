@@ -139,8 +139,8 @@ describe('feeding', () => {
     ['an editor', { isCovered: true }, { isCovered: false }, 'manual', 'program'],
     [
       'an agent that Ctrl+Z has put to sleep',
-      { isAtShell: true, isAsleep: true },
-      { isAtShell: false, isAsleep: false },
+      { isAtShell: true, presence: 'asleep' as const },
+      { isAtShell: false, presence: 'there' as const },
       'manual',
       'sleep',
     ],
@@ -191,8 +191,8 @@ describe('feeding', () => {
   test.each([
     ['a plain shell terminal', { kind: 'local' as const, state: 'unknown' as const }, '只能在 AI CLI 终端里执行任务'],
     ['an agent that has ended', { isAtShell: true }, 'CLI 已经退出'],
-    ['a shell whose prompt looks like an input box', { foreground: '-zsh' }, 'CLI 已经退出'],
-    ['a shell below the last question of its agent', { foreground: 'fish', hasDialog: true }, 'CLI 已经退出'],
+    ['a shell whose prompt looks like an input box', { presence: 'gone' as const }, 'CLI 已经退出'],
+    ['a shell below the last question of its agent', { presence: 'gone' as const, hasDialog: true }, 'CLI 已经退出'],
   ])('never writes into %s', async (_what, screen, reason) => {
     const { queue, terminal, written, list } = started()
     terminal(T, screen)
@@ -206,7 +206,7 @@ describe('feeding', () => {
 
   test('says soon that an agent has ended which never got as far as its input box', async () => {
     const { queue, terminal, written, id, list } = started()
-    terminal(T, { state: 'unknown', foreground: 'zsh', output: '➜ shop claude' })
+    terminal(T, { state: 'unknown', presence: 'gone', output: '➜ shop claude' })
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
     await vi.advanceTimersByTimeAsync(20_000)
     expect(list()).toEqual(['a:queued', 'b:queued'])
@@ -214,7 +214,7 @@ describe('feeding', () => {
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     expect(queue.taskQueueGet(T).items[0]?.result).toMatch(/^CLI 已经退出/)
-    terminal(T, { state: 'idle', foreground: 'claude', output: '' })
+    terminal(T, { state: 'idle', presence: 'there', output: '' })
     await vi.advanceTimersByTimeAsync(5000)
     queue.taskQueueRetry(T, id('a'))
     await vi.advanceTimersByTimeAsync(1000)
@@ -224,7 +224,7 @@ describe('feeding', () => {
 
   test('waits for an agent that is seen to load, however long that takes', async () => {
     const { queue, terminal, list } = started()
-    terminal(T, { state: 'unknown', foreground: 'gemini' })
+    terminal(T, { state: 'unknown', agentInFront: 'gemini' })
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
     await vi.advanceTimersByTimeAsync(600_000)
     expect(list()).toEqual(['a:queued', 'b:queued'])
@@ -248,10 +248,10 @@ describe('feeding', () => {
   test('an agent that has ended between two tasks gets also the one that it has never had, once its user continues', async () => {
     const { queue, terminal, finish, written, list } = started('a', 'b', 'c')
     finish(T)
-    terminal(T, { foreground: 'zsh' })
+    terminal(T, { presence: 'gone' })
     await vi.advanceTimersByTimeAsync(5000)
     expect(list()).toEqual(['a:done', 'b:aborted', 'c:queued'])
-    terminal(T, { foreground: 'claude' })
+    terminal(T, { presence: 'there' })
     queue.taskQueueAdd(T, { title: 'new' })
     await vi.advanceTimersByTimeAsync(5000)
     expect(list()).toEqual(['a:done', 'b:aborted', 'c:paused', 'new:executing'])
@@ -276,10 +276,10 @@ describe('feeding', () => {
 
   test('a task that is about to be sent when its agent is put to sleep is sent once that wakes up', async () => {
     const { terminal, written, list } = started('a', 'b')
-    terminal(T, { foreground: '/bin/bash', isAsleep: true })
+    terminal(T, { presence: 'asleep' })
     await vi.advanceTimersByTimeAsync(20_000)
     expect([list(), written.length]).toEqual([['a:executing', 'b:queued'], 1])
-    terminal(T, { foreground: 'claude', isAsleep: false, hasUnsentInput: true })
+    terminal(T, { presence: 'there', hasUnsentInput: true })
     await vi.advanceTimersByTimeAsync(2000)
     expect(written.slice(1)).toEqual([ENTER])
   })
@@ -290,35 +290,35 @@ describe('feeding', () => {
     terminal(T, { waitsForAnswer: true })
     await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:needs_review', 'b:queued'])
-    terminal(T, { foreground: '/bin/bash', isAsleep: true, waitsForAnswer: false })
+    terminal(T, { presence: 'asleep', waitsForAnswer: false })
     looksFinished(T)
     await vi.advanceTimersByTimeAsync(20_000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
     expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'sleep' })
     expect(armed.size).toBe(1)
-    terminal(T, { foreground: 'claude', isAsleep: false })
+    terminal(T, { presence: 'there' })
     await vi.advanceTimersByTimeAsync(6000)
     expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
 
-    terminal(T, { foreground: '/bin/bash' })
+    terminal(T, { presence: 'gone' })
     await vi.advanceTimersByTimeAsync(4000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
     await vi.advanceTimersByTimeAsync(7000)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     expect(armed.size).toBe(0)
 
-    terminal(T, { foreground: 'claude' })
+    terminal(T, { presence: 'there' })
     queue.taskQueueRetry(T, id('a'))
     queue.taskQueueStart(T)
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { foreground: 'vim', hasInputBox: false })
+    terminal(T, { presence: 'replaced' })
     looksFinished(T)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
 
-    terminal(T, { foreground: 'claude', hasInputBox: true })
+    terminal(T, { presence: 'there' })
     queue.taskQueueStart(T)
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { isAtShell: true, output: `TASK_DONE_${id('b')} ok` })
+    terminal(T, { presence: 'gone', output: `TASK_DONE_${id('b')} ok` })
     await vi.advanceTimersByTimeAsync(11_000)
     expect(list()).toEqual(['a:aborted', 'b:done'])
   })
@@ -424,7 +424,7 @@ describe('Enter', () => {
 
   test('is never pressed into a shell; the text is taken away from its prompt', async () => {
     const { queue, terminal, written, list } = started('a', 'b')
-    terminal(T, { foreground: 'bash' })
+    terminal(T, { presence: 'gone' })
     await vi.advanceTimersByTimeAsync(5000)
     expect(written.slice(1)).toEqual(['\x03'])
     expect(list()).toEqual(['a:aborted', 'b:queued'])
@@ -473,7 +473,7 @@ describe('Enter', () => {
   })
 
   test.each([
-    ['left the agent for', { foreground: 'vim', hasInputBox: false }],
+    ['left the agent for', { presence: 'replaced' as const }],
     ['opened, from within the agent,', { isCovered: true }],
   ])('is kept, with its task, from an editor that the user has %s', async (_, editor) => {
     const { queue, terminal, written, list } = started()
@@ -483,7 +483,7 @@ describe('Enter', () => {
     expect((await queue.taskQueueRunCommand(T, '/clear')).ok).toBe(false)
     expect(written).toEqual([])
     expect(queue.taskQueueGet(T).blockedReason).toBe('manual')
-    terminal(T, { foreground: 'claude', hasInputBox: true, isCovered: false })
+    terminal(T, { presence: 'there', isCovered: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])
   })
@@ -547,7 +547,7 @@ describe('Enter', () => {
   test.each([
     ['sends a command once the agent has read it, and no task joins that', {}, ['/compact', ENTER], 'executing'],
     ['never takes along what its user writes behind a command', { types: true }, ['/compact'], 'executing'],
-    ['runs no command in the shell of an agent that has ended', { foreground: 'bash' }, ['/compact'], 'aborted'],
+    ['runs no command in the shell of an agent that has ended', { presence: 'gone' as const }, ['/compact'], 'aborted'],
   ])('%s', async (_, meanwhile, sent, next) => {
     const { queue, terminal, written, list } = started()
     terminal(T, { boxText: '' })
@@ -683,7 +683,7 @@ describe('Enter', () => {
 
   test('ends as its agent ends turns, which a script of its user’s may have started', () => {
     const { queue, terminal, armedFor } = queueStage()
-    terminal(T, { foreground: 'gemini', meta: { cmd: './claude' } })
+    terminal(T, { agentInFront: 'gemini', meta: { cmd: './claude' } })
     queue.taskQueueAdd(T, { title: 'a' })
     expect(armedFor).toEqual(['gemini'])
   })
@@ -835,11 +835,11 @@ describe('what the user does', () => {
   test('a stop reaches an agent that sleeps once it wakes up, and never its shell', async () => {
     const { queue, terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { state: 'busy', foreground: '/bin/bash', isAsleep: true })
+    terminal(T, { state: 'busy', presence: 'asleep' })
     queue.taskQueueStop(T, true)
     await vi.advanceTimersByTimeAsync(20_000)
     expect(written).toHaveLength(2)
-    terminal(T, { foreground: 'claude', isAsleep: false })
+    terminal(T, { presence: 'there' })
     await vi.advanceTimersByTimeAsync(1000)
     expect(written.slice(2)).toEqual([ESCAPE])
     terminal(T, { state: 'idle' })
@@ -847,7 +847,7 @@ describe('what the user does', () => {
     queue.taskQueueAdd(T, { title: 'b' })
     await vi.advanceTimersByTimeAsync(5000)
     written.length = 0
-    terminal(T, { foreground: '/bin/bash' })
+    terminal(T, { presence: 'gone' })
     queue.taskQueueStop(T, true)
     await vi.advanceTimersByTimeAsync(5000)
     expect(written).toEqual([])

@@ -11,7 +11,6 @@ import {
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { isShellInFront } from './agent-presence.ts'
 import { isNotInstalled } from './task-outcome.ts'
 import { QueueArchive } from './task-queue-archive.ts'
 import { QueueIdentity } from './task-queue-identity.ts'
@@ -355,7 +354,7 @@ export class TaskQueue {
   /** The shell says that it doesn't know a command. At first that may be one of the user's own start files. */
   taskQueueAgentMissing(sessionId: string): boolean {
     const agent = this.#sensing.agent(sessionId)
-    return isNotInstalled(agent) && isShellInFront(this.#terminals, agent, sessionId)
+    return isNotInstalled(agent) && agent.presence === 'gone'
   }
 
   /** Publishes what `change` makes of the queue; nothing when it refuses. */

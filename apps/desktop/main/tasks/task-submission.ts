@@ -5,7 +5,6 @@ import { logOf } from '../kit/log.ts'
 import type { AgentReading, Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import type { LineEnd } from '../terminals/typed-line.ts'
-import { isOtherInFront, isShellInFront, presenceOf } from './agent-presence.ts'
 import { isFromPrompt, PROMPT_ECHOES } from './task-prompt.ts'
 
 const log = logOf('TaskQueue')
@@ -69,9 +68,7 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamLastUserStdinAt'
   | 'shellStreamLineEnd'
   | 'shellStreamTypedText'
-  | 'shellStreamForegroundProgram'
   | 'shellStreamAgentInFront'
-  | 'shellStreamHasSleepingAgent'
 >
 
 interface Submission {
@@ -187,10 +184,10 @@ export class TaskSubmissions {
     while (this.#terminals.shellStreamGetKind(sessionId)) {
       const agent = this.#sensing.agent(sessionId)
       if (agent.hasDialog) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
-      const presence = presenceOf(this.#terminals, agent, sessionId)
+      const { presence } = agent
       if (presence === 'asleep') return { ok: false, error: 'CLI 被 Ctrl+Z 挂起了，先输入 fg 让它继续' }
       if (presence === 'gone') return { ok: false, error: 'CLI 没有在运行' }
-      if (agent.isCovered || isOtherInFront(this.#terminals, agent, sessionId)) {
+      if (agent.isCovered || presence === 'replaced') {
         return { ok: false, error: '终端里开着别的程序，先关掉它' }
       }
       const box = this.#draft(sessionId) ?? this.inputBox(sessionId)
@@ -216,7 +213,7 @@ export class TaskSubmissions {
       const isRead = stands(agent, { echoes }, [command])
       // whoever types now has sent it himself, or would have his own text sent
       const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
-      const isGone = isShellInFront(this.#terminals, agent, sessionId)
+      const isGone = agent.presence === 'gone'
       const isLate = steadyNow() - sentAt > UNREAD_COMMAND_MS
       const isOver = isTouched || isGone || isLate || agent.hasDialog
       if (!isRead && !isOver) return
@@ -296,7 +293,7 @@ export class TaskSubmissions {
   /** A key that the agent reads only later would answer whatever it asks until then: the text has to be there first. */
   #takeBack(submission: Submission): void {
     const agent = this.#agent(submission)
-    const presence = presenceOf(this.#terminals, agent, submission.sessionId)
+    const { presence } = agent
     const isThere = presence === 'gone' || (!agent.hasDialog && stands(agent, submission))
     if (presence === 'asleep' || (!isThere && !isLate(submission))) {
       this.#later(submission, LOOK_MS, () => this.#takeBack(submission))
@@ -308,10 +305,10 @@ export class TaskSubmissions {
   #stopTurn(submission: Submission, isUsers: boolean): void {
     const { sessionId, taskId } = submission
     const agent = this.#agent(submission)
-    const presence = presenceOf(this.#terminals, agent, sessionId)
+    const { presence } = agent
     const isInBox = !agent.hasDialog && !isUsers && agent.hasUnsentInput
     const isUnread = isInBox && !hasBrokenLine(agent, submission)
-    if (presence === 'asleep' || (presence === 'there' && isUnread && !isLate(submission))) {
+    if (presence === 'asleep' || (presence !== 'gone' && isUnread && !isLate(submission))) {
       this.#later(submission, LOOK_MS, () => this.#stopTurn(submission, isUsers))
       return
     }
@@ -341,7 +338,7 @@ export class TaskSubmissions {
     const { sessionId } = submission
     const agent = this.#agent(submission)
     const isAtWork = agent.state === 'busy' || agent.hasDialog
-    const isGone = presenceOf(this.#terminals, agent, sessionId) === 'gone'
+    const isGone = agent.presence === 'gone'
     if (!isAtWork || isGone || this.#hasTyped(submission) || submission.retries >= STOP_RETRIES) {
       this.forget(sessionId)
       return
@@ -390,7 +387,7 @@ export class TaskSubmissions {
   #enter(submission: Submission): void {
     const { sessionId, taskId } = submission
     const agent = this.#agent(submission)
-    const presence = presenceOf(this.#terminals, agent, sessionId)
+    const { presence } = agent
     if (presence === 'gone') {
       this.forget(sessionId)
       // the shell has the text at its prompt, one Enter away from running it
@@ -399,7 +396,7 @@ export class TaskSubmissions {
       return
     }
     // a box on the screen may still be that of an agent which was killed, and has been started again since
-    if (presence === 'there' && this.#terminals.shellStreamIsPasteLost(sessionId)) {
+    if (presence !== 'asleep' && this.#terminals.shellStreamIsPasteLost(sessionId)) {
       this.#refuse(submission)
       return
     }
@@ -473,7 +470,7 @@ export class TaskSubmissions {
     const { sessionId, taskId } = submission
     const check = () => this.#check(submission)
     const agent = this.#agent(submission)
-    const presence = presenceOf(this.#terminals, agent, sessionId)
+    const { presence } = agent
     if (presence === 'asleep') {
       this.#later(submission, ENTER_CHECK_MS, check)
       return

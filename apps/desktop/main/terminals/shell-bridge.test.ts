@@ -6,9 +6,10 @@ import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvar
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readStat, runningPrograms } from '../kit/running-programs.ts'
 import { PipeShells } from '../phone/pipe-shells.ts'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
-import type { AgentOnScreen, ScreenWatch, SpawnOptions, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
+import type { ScreenWatch, SpawnOptions, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 
 interface Sent {
   readonly event: string
@@ -45,13 +46,6 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const atRest: AgentOnScreen = {
-  state: 'unknown',
-  isAtShell: false,
-  hasInputBox: true,
-  hasDialog: false,
-  isAtRest: true,
-}
 const noScreens: ScreenWatch = {
   feed: () => undefined,
   resize: () => undefined,
@@ -59,7 +53,7 @@ const noScreens: ScreenWatch = {
   unwatch: () => undefined,
   answersProgram: () => false,
   catchingUp: () => undefined,
-  agent: () => atRest,
+  agent: () => agentReading({ state: 'unknown' }),
 }
 
 function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
@@ -200,7 +194,10 @@ test('an idle terminal is closed without running what stands at its prompt, unle
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   // its agent asks, its queue has stopped
   const waiting: string[] = []
-  const screens = { ...noScreens, agent: (id: string) => ({ ...atRest, isAtRest: id !== waiting[0] }) }
+  const screens = {
+    ...noScreens,
+    agent: (id: string) => agentReading({ state: 'unknown', isAtRest: id !== waiting[0] }),
+  }
   const bridge = makeBridge({ screens })
   bridge.setAwaited((id) => id === waiting[1])
   for (let count = 0; count < 2; count++) {
@@ -334,7 +331,7 @@ test('what a terminal view answers by itself is not typing', async () => {
 
 test('the key that answers a question belongs to no instruction', () => {
   let hasDialog = true
-  const bridge = makeBridge({ screens: { ...noScreens, agent: () => ({ ...atRest, hasDialog }) } })
+  const bridge = makeBridge({ screens: { ...noScreens, agent: () => agentReading({ hasDialog }) } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
@@ -500,7 +497,7 @@ test('what a program has read is no begun line of the shell; what was typed ahea
 
 test('a password that another program asks for is no instruction', async () => {
   let hasInputBox = false
-  const bridge = makeBridge({ screens: { ...noScreens, agent: () => ({ ...atRest, hasInputBox }) } })
+  const bridge = makeBridge({ screens: { ...noScreens, agent: () => agentReading({ hasInputBox }) } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })

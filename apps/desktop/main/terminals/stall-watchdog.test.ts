@@ -1,8 +1,8 @@
 import type { CliIdleState } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import { type Session, SessionTable } from './session-table.ts'
 import { StallWatchdog } from './stall-watchdog.ts'
-import type { AgentOnScreen } from './terminals.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -28,7 +28,7 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
   )
   for (const session of sessions) table.add(session)
   const redrawn: string[] = []
-  const screens = { agent: (id: string) => ({ state: states[id]!, hasDialog: id === 'asking' }) as AgentOnScreen }
+  const screens = { agent: (id: string) => agentReading({ state: states[id]!, hasDialog: id === 'asking' }) }
   const watchdog = new StallWatchdog(table, screens, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {

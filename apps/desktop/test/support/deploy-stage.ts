@@ -14,6 +14,7 @@ import { DeploySsh } from '../../main/deploy/remote/ssh.ts'
 import type { DeployRunContext, DeployTransport } from '../../main/deploy/remote/transport.ts'
 import { openTransport } from '../../main/deploy/run/open-transport.ts'
 import { RunContexts } from '../../main/deploy/run/run-context.ts'
+import { ScreenWatcher } from '../../main/sensing/screen-watch.ts'
 import { ShellBridge } from '../../main/terminals/shell-bridge.ts'
 import { TermTape } from '../../main/terminals/term-tape.ts'
 import type { Account } from './real-server/real-server.ts'
@@ -50,21 +51,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
       home,
       environment,
       agentEnvironment: {},
-      screens: {
-        feed: () => undefined,
-        resize: () => undefined,
-        noteUserInput: () => undefined,
-        unwatch: () => undefined,
-        answersProgram: () => false,
-        catchingUp: () => undefined,
-        agent: () => ({
-          state: 'unknown',
-          isAtShell: false,
-          hasInputBox: false,
-          hasDialog: false,
-          isAtRest: true,
-        }),
-      },
+      screens: new ScreenWatcher({ hasHooks: () => false, theme: () => 'dark' }),
       providers: {
         withOwnProvider: () => ({ ok: false, error: '' }),
         resolveLiveProviderId: () => null,
