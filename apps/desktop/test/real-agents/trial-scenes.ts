@@ -16,6 +16,7 @@ const A_WHILE_MS = 20_000
 const A_LONG_START_MS = 90_000
 
 const ESCAPE = '\x1b'
+const SHIFT_TAB = '\x1b[Z'
 
 /** The card's first answer: yes, this once. */
 async function allow({ app }: TrialStage, command: string): Promise<void> {
@@ -495,6 +496,35 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
       match((await continued.queue()).items.at(-1)?.result ?? '', /not configured/)
     } else await asks(continued, '留在第二家', second)
     await asks(await stage.open(), '回到官方', own)
+  },
+
+  /** Its entry gets another key: between two tasks the agent starts anew, in the same conversation and the same mode. */
+  async renewed(stage) {
+    if (stage.kind !== 'claude') return
+    const { id, model } = await stage.addProvider('first')
+    await stage.switchProvider(id)
+    const terminal = await stage.open()
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
+    await terminal.press(SHIFT_TAB)
+    await terminal.shows(/manual mode on/)
+    await terminal.add('任务一 [slow 10]', '任务二')
+    await waitFor(() => model.arrivals('任务一') > 0, 'the task at the model')
+    const main = await stage.main()
+    for (const target of ['[data-view="model"]', '.provider [aria-label="编辑"]']) await main.click(target)
+    await main.until(() => document.querySelector<HTMLInputElement>('[type="password"]')?.value)
+    await main.click('[type="password"]')
+    await main.press('End')
+    await main.type('-2')
+    await main.click('保存')
+    await waitFor(() => model.arrivals('任务二') > 0, 'the next task at the model', A_LONG_START_MS)
+    const { sessions } = await main.evaluate(() => window.kelvaron.shellList())
+    const next = new TrialTerminal(main, sessions[0]?.sessionId ?? '', terminal.folder)
+    await next.reach('任务一 [slow 10]: done', '任务二: done')
+    match(await next.screen(), /任务一[\s\S]*任务二[\s\S]*manual mode on/)
+    deepEqual(
+      model.asked.flatMap(({ prompt, key }) => (prompt.includes('任务') ? [key] : [])),
+      ['sk-first-provider', 'sk-first-provider-2'],
+    )
   },
 
   /** The agent sleeps while its user gets his own settings back, as it does on a laptop that is closed. */
