@@ -19,6 +19,10 @@ export function mayWantPassword({ state, output, ...end }: CommandEnd): boolean 
   return 'question' in end && end.question === 'password'
 }
 
+/** Whoever refuses a login says so. */
+export const isLineAway = ({ state, output }: CommandEnd) =>
+  (state === 'gone' || state === 'late') && !/denied|Too many|not available|Host key/i.test(output)
+
 export const asksForPassphrase = (output: string) => PASSPHRASE.test(output)
 
 interface TriedLogin {

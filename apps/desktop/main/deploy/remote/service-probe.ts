@@ -1,6 +1,5 @@
 import type { DeployServer } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
-import { pause } from '../../kit/pause.ts'
 import { healthCommandOf, isAnswering, isHealthy, isPlainCurl, type ProbePlan, parseReadyPid } from './readiness.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { type DeploySsh, isFine, type SshSession } from './ssh.ts'
@@ -8,9 +7,6 @@ import type { ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, ServiceStart } from './transport.ts'
 
 const LOGIN_MS = 60_000
-/** A line that breaks while a service starts is often there again some seconds later. */
-const MOST_LOGINS = 3
-const LOGIN_PAUSE_MS = 3000
 const PROBE_MS = 15_000
 const MISSING_TOOL = /^[\w./-]*sh: .*not found/m
 
@@ -106,16 +102,10 @@ export class ServiceProbe {
   }
 
   async #login(): Promise<SshSession> {
-    for (let time = 1; ; time++) {
-      const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
-      if (login.session) {
-        this.#session = login.session
-        return login.session
-      }
-      const isLast = time === MOST_LOGINS || this.#run.signal.aborted || login.wantsPassword
-      if (isLast) throw new Error(`探测会话创建失败：${login.error}`)
-      await pause(this.#run, LOGIN_PAUSE_MS)
-    }
+    const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
+    if (!login.session) throw new Error(`探测会话创建失败：${login.error}`)
+    this.#session = login.session
+    return login.session
   }
 }
 

@@ -3,9 +3,10 @@ import { commandsIn, ONLY_TESTS } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { inTime } from '../../kit/in-time.ts'
 import { logOf } from '../../kit/log.ts'
+import { pause } from '../../kit/pause.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
-import { asksForPassphrase, loginFailure, mayWantPassword } from './login-failure.ts'
+import { asksForPassphrase, isLineAway, loginFailure, mayWantPassword } from './login-failure.ts'
 import { type CommandEnd, type Note, RemoteShell } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { CMD_ERR_RE } from './text.ts'
@@ -15,6 +16,9 @@ const log = logOf('DeployRunner')
 
 const ONE_SHOT_LOGIN_MS = 60_000
 const ONE_SHOT_MS = 40_000
+/** Whoever was let in before will be again: only the line is away, as while a laptop changes its network. */
+const AWAY_MS = 5 * 60_000
+const AGAIN_MS = 3000
 /** A line that needs longer for nothing is dead, or slower than a new login. */
 const ALIVE_MS = 10_000
 /** Later, another machine may answer at the server's address: what is uploaded next would go there. */
@@ -39,8 +43,20 @@ export type ServerLogin = Pick<
 
 export type LoginResult =
   | { readonly session: SshSession }
-  /** `wantsPassword`: with another one it may work. */
-  | { readonly session?: undefined; readonly error: string; readonly wantsPassword?: boolean }
+  /** `wantsPassword`: with another one it may work. `isAway`: nobody has refused it. */
+  | {
+      readonly session?: undefined
+      readonly error: string
+      readonly wantsPassword?: boolean
+      readonly isAway?: boolean
+    }
+
+interface LoginOptions {
+  readonly limitMs: number
+  readonly label?: string
+  readonly idleTimeoutMs?: number
+  readonly extraOptions?: readonly string[]
+}
 
 /** The one on which a run works. After a restart it is another one, and so may be whoever answers at its address now. */
 interface Machine {
@@ -286,16 +302,17 @@ export class DeploySsh {
   }
 
   /** Answers a session that waits for its first command. */
-  async openSshSession(
-    run: Stoppable,
-    server: ServerLogin,
-    options: {
-      readonly limitMs: number
-      readonly label?: string
-      readonly idleTimeoutMs?: number
-      readonly extraOptions?: readonly string[]
-    },
-  ): Promise<LoginResult> {
+  async openSshSession(run: Stoppable, server: ServerLogin, options: LoginOptions): Promise<LoginResult> {
+    const until = steadyNow() + AWAY_MS
+    for (;;) {
+      const login = await this.#logIn(run, server, options)
+      const isAway = !login.session && login.isAway && this.#machines.has(run.signal)
+      if (!isAway || steadyNow() >= until) return login
+      await pause(run, AGAIN_MS)
+    }
+  }
+
+  async #logIn(run: Stoppable, server: ServerLogin, options: LoginOptions): Promise<LoginResult> {
     const { password, ...client } = await this.client(run, server)
     let exitCode: number | undefined
     let terminal: ClientTerminal | undefined
@@ -344,6 +361,7 @@ export class DeploySsh {
     return {
       error: loginFailure(end, { host: server.host, hasPassword, isKey, exitCode }),
       wantsPassword: mayWantPassword(end) && (!isKey || asksForPassphrase(end.output)),
+      isAway: isLineAway(end),
     }
   }
 

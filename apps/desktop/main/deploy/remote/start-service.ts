@@ -10,7 +10,7 @@ import { ServiceProbe } from './service-probe.ts'
 import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
 import { judgeStart, mayBeOld, type ServiceSign } from './start-verdict.ts'
 import { clamp, lastLines } from './text.ts'
-import type { DeployRunContext, ReadyResult, ServiceStart } from './transport.ts'
+import type { DeployRunContext, OneShotResult, ReadyResult, ServiceStart } from './transport.ts'
 
 const PAUSE_MS = 2000
 const WAITING_LINE_MS = 30_000
@@ -61,11 +61,20 @@ class Launch {
   readonly #startedAt = steadyNow()
   readonly #run: DeployRunContext
   readonly #session: SshSession
+  readonly #askBeside: (line: string) => Promise<OneShotResult>
   readonly #command: string
 
-  constructor(run: DeployRunContext, session: SshSession, command: string, { limitMs, onLine, mark }: MarkedStart) {
+  /** `askBeside`: through another login. */
+  constructor(
+    run: DeployRunContext,
+    session: SshSession,
+    command: string,
+    { limitMs, onLine, mark }: MarkedStart,
+    askBeside: (line: string) => Promise<OneShotResult>,
+  ) {
     this.#run = run
     this.#mark = mark
+    this.#askBeside = askBeside
     this.#session = session
     this.#command = command
     this.#limitMs = limitMs
@@ -79,11 +88,11 @@ class Launch {
     void this.#follow(session.run(session.untypeable(typed) ? command : typed, PAUSE_MS, listen))
   }
 
-  /** Prints what is there of all that the command has started, and where each writes its errors. */
+  /** Prints what is there of all that the command has started, also as another user, and where each writes its errors. */
   #look(): string {
     const known = [...this.#left.keys()].map((process) => `${process}/environ`)
     const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
-    const tell = `p=\${p%/environ}; [ -e $p/exe ] && echo "$p $(readlink $p/fd/2)"`
+    const tell = `p=\${p%/environ}; grep -qs . $p/cmdline && echo "$p $(readlink $p/fd/2)"`
     return ours(`(unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`)
   }
 
@@ -95,13 +104,16 @@ class Launch {
 
   /**
    * Is anything still there that the command has started? All of that has inherited the mark, but some programs lose it
-   * when they give themselves another title.
+   * when they give themselves another title. Throws when there is no way to the server.
    */
   async hasProcess(): Promise<boolean> {
-    const end = await this.#session.run(this.#look(), LOOK_MS)
+    const look = this.#look()
+    const end = await this.#session.run(look, LOOK_MS)
+    // a lost line says nothing of it
+    const { output, error } = end.state === 'free' ? { output: end.output } : await this.#askBeside(look)
+    if (error) throw new Error(`看不到启动的进程是否还在运行：${error}`)
     // the shell may tell as well that a job has ended
-    const seen = end.state === 'free' ? end.output.split('\n').filter((line) => this.#noteProcess(line)) : []
-    return seen.length > 0
+    return output.split('\n').filter((line) => this.#noteProcess(line)).length > 0
   }
 
   /** Has it started something that should run on? Its text tells, or that of its script: it may be gone before anybody looks. */
@@ -119,7 +131,7 @@ class Launch {
       // what is seen for a moment is the way there
       if (this.#left.size > 0) await pause(this.#run, PAUSE_MS)
     } else if (this.#left.size > 0 || (await says(IN_BACKGROUND, '[^&>]& *$'))) return true
-    return this.hasProcess()
+    return this.hasProcess().catch(() => false)
   }
 
   /** It has started something, and nothing of that is there any more. */
@@ -241,7 +253,7 @@ export async function startService(
     if (session.isGone) return undefined
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
-    launch = new Launch(run, session, command, start)
+    launch = new Launch(run, session, command, start, (line) => ssh.sshOnce(run, server, line))
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     launch.isUnclear = !canProbe
     return await pollReady(run, start, launch, canProbe ? probe : undefined, old)

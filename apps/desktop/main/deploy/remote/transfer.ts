@@ -1,5 +1,5 @@
 import { basename, dirname } from 'node:path'
-import { messageOf, type Outcome, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
+import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
@@ -7,7 +7,7 @@ import { keptNames, uploadedNames } from './kept-names.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
 import { type DeploySsh, type ServerLogin, STOPPED } from './ssh.ts'
 import { clamp, lastLines } from './text.ts'
-import type { Copy, LineListener } from './transport.ts'
+import type { Copy, CopyResult, LineListener } from './transport.ts'
 
 /** Until the login is through. */
 const LOGIN_MS = 45_000
@@ -37,7 +37,7 @@ export class TransferWatch {
   }
 
   /** Answers an end that shows in the output itself. */
-  feed(data: string): Outcome | undefined {
+  feed(data: string): CopyResult | undefined {
     const lines = (this.#line + stripControlSequences(data)).split('\n').map(withLetters)
     this.#line = (lines.pop() ?? '').slice(-LOGIN_LENGTH)
     for (const line of lines) this.#show(line, true)
@@ -46,19 +46,20 @@ export class TransferWatch {
   }
 
   /** Answers an end that shows in the silence. Once it sends, the client itself notices a dead line. */
-  look(): Outcome | undefined {
+  look(): CopyResult | undefined {
     const quietMs = steadyNow() - this.#changedAt
     if (this.#progress || quietMs < LOGIN_MS) return undefined
-    return { ok: false, error: `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试` }
+    const error = `登录后约 ${Math.round(quietMs / 1000)} 秒没有开始上传——多为网络问题，可重试`
+    return { ok: false, error, isCut: true }
   }
 
-  /** Why the client has failed, in its own words. It says the reason first, and then what has come of it. */
-  get reason(): string {
+  /** How the client has failed, in its own words. It says the reason first, and then what has come of it. */
+  failure(exitCode: number): CopyResult {
     const causes = this.#said.filter((line) => !/: (?:upload ".*" to ".*" failed|failed to upload .*)$/.test(line))
     const reason = lastLines((causes.length > 0 ? causes : this.#said).join('\n'), 3)
-    return /Connection (?:closed|reset)|Broken pipe|lost connection/i.test(reason)
-      ? `上传途中连接断开：${reason}`
-      : reason
+    const isCut = /Connection (?:closed|reset)|Broken pipe|lost connection/i.test(reason)
+    const error = reason || `scp 没有说明原因（退出码 ${exitCode}）`
+    return { ok: false, error: isCut ? `上传途中连接断开：${error}` : error, isCut }
   }
 
   #show(line: string, isWhole: boolean): void {
@@ -81,7 +82,7 @@ export class TransferWatch {
     this.#onLine(clamp(text.replace(/ {3,}/g, '  ')))
   }
 
-  #lookAtLogin(data: string): Outcome | undefined {
+  #lookAtLogin(data: string): CopyResult | undefined {
     this.#login = (this.#login + stripControlSequences(data)).slice(-LOGIN_LENGTH)
     this.#changedAt = steadyNow()
     const questions = passwordQuestionsIn(this.#login)
@@ -119,7 +120,7 @@ export async function runScp(
   server: ServerLogin,
   copy: Copy,
   onLine: LineListener,
-): Promise<Outcome> {
+): Promise<CopyResult> {
   const { localPath, isFolder } = copy
   const problem = await ssh.whyAway(run, server)
   if (problem) return { ok: false, error: problem }
@@ -154,7 +155,7 @@ async function copyNames(
   server: ServerLogin,
   copy: Copy & { readonly folder: string; readonly names: readonly string[] },
   onLine: LineListener,
-): Promise<Outcome> {
+): Promise<CopyResult> {
   const { options, password, open } = await ssh.client(run, server)
   if (run.signal.aborted) return { ok: false, error: STOPPED }
   const watch = new TransferWatch(password !== undefined, onLine)
@@ -162,8 +163,8 @@ async function copyNames(
   let checking: NodeJS.Timeout | undefined
   let stop = () => {}
   try {
-    return await new Promise<Outcome>((resolve) => {
-      const endWith = (result: Outcome | undefined) => result && resolve(result)
+    return await new Promise<CopyResult>((resolve) => {
+      const endWith = (result: CopyResult | undefined) => result && resolve(result)
       stop = () => resolve({ ok: false, error: STOPPED })
       run.signal.addEventListener('abort', stop)
       checking = setInterval(() => endWith(watch.look()), CHECK_MS)
@@ -182,10 +183,7 @@ async function copyNames(
         password,
         label: `发布上传 → ${copy.remotePath}`,
         onOutput: (data) => endWith(watch.feed(data)),
-        onExit: (code) =>
-          resolve(
-            code === 0 ? { ok: true } : { ok: false, error: watch.reason || `scp 没有说明原因（退出码 ${code}）` },
-          ),
+        onExit: (code) => resolve(code === 0 ? { ok: true } : watch.failure(code)),
       })
     })
   } catch (error) {

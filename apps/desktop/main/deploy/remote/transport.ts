@@ -115,6 +115,9 @@ export interface Copy {
   readonly isFolder: boolean
 }
 
+/** `isCut`: the line was lost, and the same may succeed once it is there again. */
+export type CopyResult = Outcome & { readonly isCut?: boolean }
+
 /** How a run reaches its server and builds on this computer. Nothing here throws, and every session ends with its job. */
 export interface DeployTransport {
   openMainSession(run: DeployRunContext, server: DeployServer): MainSession
@@ -128,7 +131,7 @@ export interface DeployTransport {
   /** The same to put something in order, which also works after a stop. */
   tidyUp(run: DeployRunContext, server: DeployServer, command: string): Promise<unknown>
   /** Copies a file, or what is in a folder. */
-  runScp(run: DeployRunContext, server: DeployServer, copy: Copy, onLine: LineListener): Promise<Outcome>
+  runScp(run: DeployRunContext, server: DeployServer, copy: Copy, onLine: LineListener): Promise<CopyResult>
   verifyDirUpload(
     run: DeployRunContext,
     server: DeployServer,

@@ -23,6 +23,8 @@ import { type Overwriting, readyToOverwrite } from './overwritten.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const KEY = 'collect'
+/** On a line that breaks each time, an upload never comes to its end. */
+const MOST_CUTS = 3
 const NO_ARTIFACT = '用户中止：未找到制品'
 
 export interface FinishedBuild {
@@ -236,6 +238,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   const localPath = artifact.path
   if (!(await readyToOverwrite(tools, upload, remotePath, remotePath !== destination?.trim()))) return false
   let mayRepeat = true
+  let cuts = 0
   const refusedFiles = new Set<string>()
   for (;;) {
     report.running(key)
@@ -278,6 +281,10 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       continue
     }
     const { error = '' } = sent
+    if (sent.isCut && ++cuts <= MOST_CUTS) {
+      say('（上传途中连接断开：连上后重传）')
+      continue
+    }
     const named = [...error.matchAll(/dest open "(.+)": (?:Failure|Permission denied)/g)].map(([, file = '']) => file)
     const unopened = named.filter((file) => !refusedFiles.has(file))
     for (const file of unopened) refusedFiles.add(file)

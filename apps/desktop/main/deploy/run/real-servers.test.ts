@@ -26,7 +26,12 @@ beforeAll(async () => {
 afterAll(() => server?.stop())
 
 /** A site with its backups beside those of others, and a new version of it on this computer. */
-async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext, mode: 'move' | 'copy' = 'move') {
+async function scene(
+  kind: AccountKind,
+  { skip, onTestFinished }: TestContext,
+  mode: 'move' | 'copy' = 'move',
+  watch = (_event: DeployProgressEvent) => {},
+) {
   skip(!canServe(kind), 'its shell is not installed')
   const stage = DeployStage.at(await server.account(kind))
   onTestFinished(() => stage.close())
@@ -37,6 +42,7 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext, m
   const cut = { countdown: 0 }
   const isWork = (event: DeployProgressEvent) => isLine(event, '$') || isLine(event, '（目录制品')
   const runs = runsOn(stage, (event) => {
+    watch(event)
     if (isWork(event) && --cut.countdown === 0) setTimeout(() => line.cut(), 30)
   })
   const target = {
@@ -75,6 +81,32 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8])(
     expect(await goBack(target, published)).toMatchObject({ ok: true })
     expect(read('site/index.html')).toBe('site, live\n')
     expect([...lostSince(before, home), ...lostSince(later, home)]).toEqual([])
+  },
+)
+
+test.concurrent.for([
+  ['upload', '（目录制品'],
+  ['command', '$ sleep'],
+  ['start', '$ ./start-web.sh'],
+] as const)(
+  'a line that is away for a while during the %s is waited for, and nobody is asked',
+  async ([, begin], context) => {
+    let isOver = false
+    const { stage, home, target, read, publish } = await scene('bash', context, 'copy', (event) => {
+      if (isOver || !isLine(event, begin)) return
+      isOver = true
+      setTimeout(() => void stage.host.line.goAway(8000), 500)
+    })
+    write(target.localArtifactDir, { 'dist/photo.raw': 'x'.repeat(2_000_000) })
+    stage.host.line.bytesPerSecond = 1_000_000
+    writeFileSync(join(home, 'service/start-web.sh'), '#!/bin/sh\nsleep 600 &\n', { mode: 0o755 })
+    const steps = [
+      ...target.steps.slice(0, 2),
+      card('update', { dir: '~/service', cmdsText: 'MARK=done\nsleep 3\necho $MARK > mark' }),
+      card('restart', { dir: '~/service', cmdsText: './start-web.sh' }),
+    ]
+    expect(await publish({ ...target, steps })).toMatchObject({ ok: true })
+    expect([read('service/mark'), stage.questions()]).toEqual(['done\n', []])
   },
 )
 

@@ -491,7 +491,10 @@ test.concurrent('of a file that its owner has locked, the question says so and h
 })
 
 test.concurrent('half an upload is replaced by the old file', async (context) => {
-  const { stage, onServer, project, publish, goBack, account, lost } = await scene(context)
+  let stop = () => {}
+  const { stage, onServer, project, publish, goBack, account, lost } = await scene(context, (_, run) => {
+    stop = () => run.stop()
+  })
   write(project, { 'pom.xml': '', 'target/app.jar': 'x'.repeat(4_000_000) })
   const steps = [
     card('backup', { srcDir: '~/shop', backupRoot: '~/backups', scope: 'files', files: 'index.html', mode: 'copy' }),
@@ -500,9 +503,9 @@ test.concurrent('half an upload is replaced by the old file', async (context) =>
   account.line.bytesPerSecond = 2_000_000
   const publishing = publish({ localArtifactDir: project, steps })
   await waitFor(() => statSync(onServer('shop/index.html')).size > 100_000, 'a part of the upload')
-  account.line.cut()
+  stop()
   const result = await publishing
-  expect([result.ok, stage.questions()]).toEqual([false, ['上传失败']])
+  expect([result.ok, stage.questions()]).toEqual([false, []])
   account.line.bytesPerSecond = Number.POSITIVE_INFINITY
   expect(await goBack({}, result)).toMatchObject({ ok: true })
   expect([readFileSync(onServer('shop/index.html'), 'utf8'), lost()]).toEqual(['shop, live\n', []])

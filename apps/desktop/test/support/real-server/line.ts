@@ -8,6 +8,7 @@ export class Line {
   bytesPerSecond = Number.POSITIVE_INFINITY
   readonly #busyUntil = { up: 0, down: 0 }
   readonly #clients = new Set<Socket>()
+  #isAway = false
   readonly #listener = createServer({ allowHalfOpen: true }, (client) => this.#connected(client))
   readonly #serverPort: number
 
@@ -35,12 +36,24 @@ export class Line {
     for (const client of this.#clients) client.destroy()
   }
 
+  /** Nobody gets through for a while. */
+  async goAway(ms: number): Promise<void> {
+    this.#isAway = true
+    this.cut()
+    await pause(ms)
+    this.#isAway = false
+  }
+
   close(): void {
     this.#listener.close()
     this.cut()
   }
 
   #connected(client: Socket): void {
+    if (this.#isAway) {
+      client.destroy()
+      return
+    }
     const server = connect({ port: this.#serverPort, host: '127.0.0.1', allowHalfOpen: true })
     this.#clients.add(client)
     client.on('close', () => this.#clients.delete(client))
