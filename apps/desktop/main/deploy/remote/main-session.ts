@@ -4,7 +4,7 @@ import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
-import { type Claim, STANDS_STILL } from './shell-code.ts'
+import { STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
 import { type DeploySsh, hasOnlyShown, isFine, onlyReads, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
@@ -114,10 +114,10 @@ export class DeployMainSession implements MainSession {
     }
   }
 
-  async othersIn(folder: string, how: Claim = 'first'): Promise<readonly OtherRun[]> {
+  async othersIn(folder: string, lostAreOver: boolean): Promise<readonly OtherRun[]> {
     for (;;) {
       const session = await this.#readySession()
-      const others = session ? await this.#state.claim(session, folder, how) : []
+      const others = session ? await this.#state.claim(session, folder, lostAreOver) : []
       // a lost connection says nothing of them
       if (!session?.isGone) return others
     }

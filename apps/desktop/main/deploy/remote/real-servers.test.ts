@@ -371,7 +371,7 @@ test.concurrent('a run goes on in a fresh login under the eyes of others', async
   const colleague = DeployStage.at(stage.host)
   context.onTestFinished(() => colleague.close())
   const other = colleague.transport.openMainSession(colleague.run, colleague.server)
-  expect(await session.othersIn('new/site')).toEqual([])
+  expect(await session.othersIn('new/site', true)).toEqual([])
   // between two commands, and for everybody else they are over then
   const loseBoth = async () => {
     const shells = [await session.sshExec('echo $$'), await other.sshExec('echo $$')]
@@ -381,10 +381,10 @@ test.concurrent('a run goes on in a fresh login under the eyes of others', async
   await session.sshExec('cd shop')
   await loseBoth()
   expect(await session.sshExec('pwd')).toMatchObject({ output: join(stage.host.home, 'shop') })
-  expect(await other.othersIn('~/new/site')).toMatchObject([{ user: stage.host.user }])
+  expect(await other.othersIn('~/new/site', true)).toMatchObject([{ user: stage.host.user }])
   // both have lost theirs, and the other one is the first to be there again, beside what the first has left
   await loseBoth()
-  await other.othersIn('~/new/site')
+  await other.othersIn('~/new/site', true)
   await endsAt('pwd', '也在往 new/site 发布')
   await other.close()
   await end()

@@ -236,16 +236,12 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
       exit "$pl_end"
     ) 2>/dev/null`)
 
-/** `waits`: it looks again and again, until its turn has come. `beside`: whoever else is there. */
-export type Claim = 'first' | 'waits' | 'beside'
-
 /**
- * Leaves a mark for the folder that a run works in, and prints that and who else has one there. Its name says all: whose
- * state, which folder, which shell. A run is over when its state or its shell is gone. One that has only lost its line
- * would go on over this one: without its state it ends at its next login. While this one waits, that may still come back.
- * And whoever has to wait doesn't work there yet, so nobody has to wait for that.
+ * Leaves a mark for the folder that a run works in, unless others have one there, and prints it or them. Its name says all:
+ * whose state, which folder, which shell. A run is over when its state is gone. One whose shell is gone may only have lost its
+ * line: where that counts as the end, its state goes too, so that it ends at its next login and writes over nothing.
  */
-export const claim = (folder: string, oldMark: string, how: Claim) =>
+export const claim = (folder: string, oldMark: string, lostAreOver: boolean) =>
   inOneLine(`
     rm -f ${oldMark}
     # a first publish will make the folder
@@ -254,6 +250,6 @@ export const claim = (folder: string, oldMark: string, how: Claim) =>
     [ -d "$pl_dir" ] && [ "$pl_site" ] && : >|"$pl_mark" && echo "$pl_mark" &&
       for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*; do
         case $pl_f in "$pl_dir".*) continue;; esac
-        if [ ! -d "/proc/\${pl_f##*.}" ] && ${how !== 'waits'}; then rm -rf "$pl_f" "\${pl_f%.*.*}"
-        elif [ -d "\${pl_f%.*.*}" ]; then stat -c "%U %Y" "$pl_f"; ${how === 'beside' ? ':' : 'rm -f "$pl_mark"'}; fi
+        if [ ! -d "/proc/\${pl_f##*.}" ] && ${lostAreOver}; then rm -rf "$pl_f" "\${pl_f%.*.*}"
+        elif [ -d "\${pl_f%.*.*}" ]; then stat -c "%U %Y" "$pl_f"; rm -f "$pl_mark"; fi
       done`)

@@ -4,7 +4,6 @@ import type { CommandEnd } from './remote-shell.ts'
 import { mayOpenShell, ours } from './remote-shell-text.ts'
 import {
   awaitEnd,
-  type Claim,
   claim,
   endForeground,
   endLine,
@@ -129,16 +128,16 @@ export class ShellState {
     return ` rm -rf ${levels.map(({ store }) => store).join(' ')} ${this.#mark}`.trimEnd()
   }
 
-  /** Leaves a mark for the folder, and answers those of others who still are at work there. */
-  async claim(session: SshSession, folder: string, how: Claim): Promise<readonly OtherRun[]> {
-    const { output = '' } = (await ask(session, claim(folder, this.#mark, how))) ?? {}
+  /** Leaves a mark for the folder, or answers who else is at work there. */
+  async claim(session: SshSession, folder: string, lostAreOver: boolean): Promise<readonly OtherRun[]> {
+    const { output = '' } = (await ask(session, claim(folder, this.#mark, lostAreOver))) ?? {}
     const [mark = '', ...others] = output.split('\n')
     if (/^\/[\w./-]+$/.test(mark)) this.#mark = mark
     const runs = others.flatMap((line) => {
       const [, user, seconds] = /^(\S+) (\d+)$/.exec(line) ?? []
       return user ? [{ user, startedAt: Number(seconds) * 1000 }] : []
     })
-    if (runs.length === 0 || how === 'beside') this.#site = folder
+    if (runs.length === 0) this.#site = folder
     return runs
   }
 
@@ -203,7 +202,7 @@ export class ShellState {
       if (!old.opener && !isBusy) await ask(session, endLine(old))
       const level = await define(session, old.opener, old)
       // for everybody else the run was over with its shell
-      const [other] = this.#site && !old.opener ? await this.claim(session, this.#site, 'beside') : []
+      const [other] = this.#site && !old.opener ? await this.claim(session, this.#site, false) : []
       const taken = await ask(session, takeOver(old.processId, isLast))
       if (!taken) return undefined
       const { serial, isInFolder, different } = readTaken(taken.output)

@@ -7,7 +7,6 @@ import type {
   DeployTarget,
   Outcome,
 } from '@kelvaron/shared'
-import type { Claim } from './shell-code.ts'
 
 /** Each line that a user may want to see, without anything that steers a terminal. */
 export type LineListener = (line: string) => void
@@ -62,10 +61,10 @@ export interface MainSession {
   /** Leaves those that were opened since. */
   leaveTo(depth: number): Promise<void>
   /**
-   * Other runs that are at work in the folder, from whichever computer. Unless this one has to wait for them, others are
-   * told of it from now on.
+   * Other runs that are at work in the folder, from whichever computer. Where there are none, others are told of this one
+   * from now on. `lostAreOver`: whoever has lost his line won't come back.
    */
-  othersIn(folder: string, how?: Claim): Promise<readonly OtherRun[]>
+  othersIn(folder: string, lostAreOver: boolean): Promise<readonly OtherRun[]>
   /** Ctrl-C for a command that still runs. Only for a retry that the user has chosen. */
   interrupt(): Promise<void>
   /**

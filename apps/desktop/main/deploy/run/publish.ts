@@ -58,7 +58,7 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
         const finished = localBuildCmd.trim() ? await build(tools) : undefined
         loop.artifact = await collectArtifact(tools, profile, finished)
       }
-      await waitForOthers(tools, session, hasLocalStage ? 'collect' : 'verify')
+      await waitForOthers(tools, session, uploadsFirst ? 'upload' : (steps.find(hasContent)?.id ?? 'verify'))
       if (uploadsFirst && loop.artifact) {
         report.line(
           'upload',

@@ -457,7 +457,6 @@ test.concurrent('whoever publishes to a folder or restarts its service is told o
   const { onServer, project, publish, account, lost } = await scene(context)
   const other = DeployStage.at(account)
   context.onTestFinished(() => other.close())
-  other.answer = () => undefined
   write(project, { 'index.html': 'new' })
   const { steps, ...fields } = siteWithBackup(project, 'site')
   const slowly = card('update', { dir: '~/site', cmdsText: 'touch begun; while [ ! -e ~/go-on ]; do sleep 0.2; done' })
@@ -467,13 +466,15 @@ test.concurrent('whoever publishes to a folder or restarts its service is told o
   // a restart would use half of the new files
   const restarts = runsOn(other).restart({ ...place, steps: [card('restart', { cmdsText: 'touch restarted' })] })
   const others = Promise.all([runsOn(other).publish({ ...place, steps }), restarts])
-  await vi.waitFor(() => expect(other.questions()).toEqual(['另一次发布还没有结束', '另一次发布还没有结束']))
+  const told = () =>
+    other.events.filter((event) => isLine(event, `（${place.remoteDir} 里还有没结束的发布：${account.user}`))
+  await waitFor(() => told().length === 2, 'both to be told')
   expect([existsSync(onServer('site/begun')), existsSync(onServer('restarted'))]).toEqual([true, false])
   writeFileSync(onServer('go-on'), '')
   // nor does one of them wait for the other for ever
   expect(await others).toMatchObject([{ ok: true }, { ok: true }])
   expect(await first).toMatchObject({ ok: true })
-  expect(lost()).toEqual([])
+  expect([lost(), other.questions()]).toEqual([[], []])
 })
 
 test.concurrent('of a file that its owner has locked, the question says so and how to go on', async (context) => {
