@@ -21,10 +21,14 @@ import { findInputBox } from './screen-reading.ts'
 
 const log = logOf('CliPerm')
 
-/** What stands there at two looks in a row is complete: a slow agent draws it piece by piece, and may move something beside it. */
-const LOOK_MS = 150
-/** Some agents draw beside their question for as long as it waits. */
+/** A screen on which something moves is looked at so often; while a question waits, beside which some agents draw on, rarely. */
+const LOOK_MS = 100
 const LOOK_WHILE_OPEN_MS = 1000
+/**
+ * What has stood the same for this long is complete: a slow agent draws it piece by piece. Before that some take no key, as
+ * it may have been meant for something else.
+ */
+const COMPLETE_MS = 250
 /** Moves within a question, some with Shift, and answers nothing. */
 const ARROW = /^(?:\x1b(?:O|\[(?:1;\d)?)[A-D])+$/
 
@@ -87,7 +91,7 @@ export class PromptWatch {
 
   outputCame(noticesOnly: boolean): void {
     this.#noticesOnly = noticesOnly
-    this.#lookSoon()
+    this.#lookIn(this.#open ? LOOK_WHILE_OPEN_MS : LOOK_MS)
   }
 
   resized(): void {
@@ -144,11 +148,12 @@ export class PromptWatch {
     return promptExcerpt(hit, this.#screen.size.cols, this.#reports.message)
   }
 
-  /** It may have said so itself. Whatever it asks next is a new question. */
+  /** It may have said so itself. Whatever it asks next is a new question, also if it looks the same. */
   agentGoesOn(): void {
     this.#key.forget()
     this.#close()
-    this.#lookSoon()
+    this.#seen = ''
+    this.#lookIn(LOOK_MS)
   }
 
   get isPending(): boolean {
@@ -216,14 +221,11 @@ export class PromptWatch {
     this.#onGone(id)
   }
 
-  #lookSoon(): void {
-    this.#nextLook ??= setTimeout(
-      () => {
-        this.#nextLook = undefined
-        this.#screen.onceDrawn(() => this.#look())
-      },
-      this.#open ? LOOK_WHILE_OPEN_MS : LOOK_MS,
-    ).unref()
+  #lookIn(delay: number): void {
+    this.#nextLook ??= setTimeout(() => {
+      this.#nextLook = undefined
+      this.#screen.onceDrawn(() => this.#look())
+    }, delay).unref()
   }
 
   #look(): void {
@@ -236,7 +238,7 @@ export class PromptWatch {
     if (signature !== this.#seen) {
       this.#seen = signature
       this.dump(hit ? 'seen' : 'no-match')
-      this.#lookSoon()
+      this.#lookIn(COMPLETE_MS)
       return
     }
     if (this.#key.isUnread) {

@@ -186,6 +186,18 @@ test.each([
   expect([0, 1].map((index) => watcher.agent('a').isPromptOpen(ids[index] ?? ''))).toEqual([false, true])
 })
 
+test('the same question once more is told only when it has stood for a moment: its agent takes no key at first', async () => {
+  const told = () => events.filter((event) => event === 'prompt').length
+  print(`${report('state=blocked')}${ASKS}`)
+  await wait(3)
+  watcher.markCliSessionAnswered('a')
+  print(`${report('state=working')}${report('state=blocked')}${ASKS}`)
+  await wait(0.2)
+  expect(told()).toBe(1)
+  await wait(0.3)
+  expect(told()).toBe(2)
+})
+
 test('the next question is told although its agent never pauses beside it', async () => {
   const asked: string[] = []
   watcher.onCliPermissionDetected(({ promptText }) => asked.push(promptText))
