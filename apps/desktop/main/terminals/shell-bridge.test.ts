@@ -192,15 +192,20 @@ test('an idle terminal is closed without running what stands at its prompt, unle
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  // its agent asks, its queue has stopped
+  // its agent asks, or has left a server running; its queue has stopped
   const waiting: string[] = []
   const screens = {
     ...noScreens,
-    agent: (id: string) => agentReading({ state: 'unknown', isAtRest: id !== waiting[0] }),
+    agent: (id: string) =>
+      agentReading({
+        state: 'unknown',
+        isAtRest: id !== waiting[0],
+        leftRunning: id === waiting[1] ? '1 shell' : '',
+      }),
   }
   const bridge = makeBridge({ screens })
-  bridge.setAwaited((id) => id === waiting[1])
-  for (let count = 0; count < 2; count++) {
+  bridge.setAwaited((id) => id === waiting[2])
+  for (let count = 0; count < 3; count++) {
     waiting.push(bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId)
   }
   const ended = vi.fn()

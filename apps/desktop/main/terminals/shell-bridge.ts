@@ -307,9 +307,9 @@ export class ShellBridge implements Terminals {
   #mayBeAtWork(session: Session): boolean {
     const { id, kind, hidden, pty } = session
     const { screens, tapes } = this.#options
-    const { state, isAtRest } = screens.agent(id)
+    const { state, isAtRest, leftRunning } = screens.agent(id)
     // one that asks can't go on before somebody answers, perhaps only the next morning
-    if (!isAtRest) return true
+    if (!isAtRest || leftRunning) return true
     if (kind === 'ssh') return !hidden && !AT_PROMPT.test(stripControlSequences(tapes.readTapeTail(id) ?? ''))
     const agent = this.shellStreamAgentInFront(id)
     const isAgentAtRest = agent === 'unknown' ? state === 'idle' : agent !== 'no'

@@ -73,6 +73,8 @@ export interface AgentOnScreen {
   readonly hasDialog: boolean
   /** Nothing works, asks or waits for its user there. */
   readonly isAtRest: boolean
+  /** Which programs it has left running, in its own words: not every system tells of them. */
+  readonly leftRunning: string
 }
 
 /**
