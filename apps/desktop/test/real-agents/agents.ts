@@ -25,6 +25,8 @@ export interface RealAgent {
     readonly asking: string
     /** Its model may let the user choose. */
     readonly choosing: string
+    /** Stands before the first message. */
+    readonly telling: string
   }
   /** Takes a prompt: some draw their box before. */
   readonly ready: RegExp
@@ -74,7 +76,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       DISABLE_AUTOUPDATER: '1',
     }),
-    commands: { usual: 'claude', asking: 'claude --permission-mode manual', choosing: 'claude' },
+    commands: { usual: 'claude', asking: 'claude --permission-mode manual', choosing: 'claude', telling: 'claude' },
     ready: /^❯\s*$/m,
     panels: ['/model', '/status', '/cost', '/help', '/config', '/theme', '/resume'],
     continuing: 'claude -c',
@@ -106,6 +108,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       usual: 'codex --no-daemon',
       asking: 'codex --no-daemon',
       choosing: 'codex --no-daemon --enable default_mode_request_user_input',
+      telling: 'codex',
     },
     ready: /gpt-5 default/,
     panels: ['/model', '/status', '/diff', '/mcp', '/permissions'],
@@ -130,7 +133,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       '.gemini/trustedFolders.json': JSON.stringify(eachOf(trusted, 'TRUST_FOLDER')),
     }),
     environment: (modelUrl) => ({ GEMINI_API_KEY: 'dummy', GOOGLE_GEMINI_BASE_URL: modelUrl }),
-    commands: { usual: 'gemini', asking: 'gemini', choosing: 'gemini' },
+    commands: { usual: 'gemini', asking: 'gemini', choosing: 'gemini', telling: 'gemini -i' },
     ready: /Type your message/,
     panels: ['/model', '/theme', '/stats', '/tools', '/mcp', '/resume'],
     continuing: 'gemini --resume latest',
@@ -165,7 +168,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       ),
     }),
     environment: () => ({ KIMI_CODE_NO_AUTO_UPDATE: '1' }),
-    commands: { usual: 'kimi', asking: 'kimi', choosing: 'kimi' },
+    commands: { usual: 'kimi', asking: 'kimi', choosing: 'kimi', telling: 'kimi -p' },
     ready: /^ │ >/m,
     panels: ['/model', '/permission', '/theme', '/help', '/sessions', '/login'],
     continuing: 'kimi --continue',

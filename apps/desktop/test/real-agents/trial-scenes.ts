@@ -411,6 +411,22 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     match(items[1]?.resultDetail ?? '', /Shall I go on\?$/)
   },
 
+  /** What starts again unasked goes on with the conversation, and says nothing in its user's name. */
+  async unasked(stage) {
+    const command = `${stage.agent.commands.telling} 整理笔记`
+    const before = await stage.open('known', command)
+    await waitFor(
+      () => stage.model.arrivals('整理笔记') > 0 && stage.model.quietMs > 5000,
+      'the answer',
+      A_LONG_START_MS,
+    )
+    const after = await stage.open('known', command, before)
+    await after.shows(/整理笔记/)
+    await after.add('下一个')
+    await after.reach('下一个: done')
+    arrivedOnce(stage, '整理笔记', '下一个')
+  },
+
   async leaving(stage) {
     const terminal = await stage.open()
     // some take a command for a message until they have wholly started

@@ -72,18 +72,19 @@ export class TrialStage {
     return reasons.filter((reason) => !['start command', 'the terminal’s answer'].includes(reason))
   }
 
-  /** A terminal with the agent, as the user opens it. */
-  async open(name = 'known', command: string = this.kind): Promise<TrialTerminal> {
+  /** A terminal with the agent, as the user opens it, or as it takes the place of one that Pelora itself has ended. */
+  async open(name = 'known', command: string = this.kind, before?: TrialTerminal): Promise<TrialTerminal> {
     const folder = join(this.home, name)
     if (name !== 'known') makeProject(folder)
     const main = await this.main()
     const sessionId = await main.evaluate(
-      async (cwd, cmd) => {
+      async (cwd, cmd, replaces) => {
         const options = { kind: 'cli', initialCommand: cmd, label: cmd, meta: { cmd } } as const
-        return (await window.kelvaron.shellSpawn(cwd, options)).sessionId
+        return (await window.kelvaron.shellSpawn(cwd, { ...options, replaces, continues: replaces !== '' })).sessionId
       },
       folder,
       command,
+      before?.sessionId ?? '',
     )
     const terminal = new TrialTerminal(main, sessionId, folder)
     this.#terminals.push(terminal)
@@ -135,17 +136,17 @@ export class TrialStage {
 
 export class TrialTerminal {
   readonly folder: string
+  readonly sessionId: string
   readonly #main: AppWindow
-  readonly #sessionId: string
 
   constructor(main: AppWindow, sessionId: string, folder: string) {
     this.#main = main
-    this.#sessionId = sessionId
+    this.sessionId = sessionId
     this.folder = folder
   }
 
   queue(): Promise<TaskQueueState> {
-    return this.#main.evaluate((id) => window.kelvaron.taskGet(id), this.#sessionId)
+    return this.#main.evaluate((id) => window.kelvaron.taskGet(id), this.sessionId)
   }
 
   /** Each task's title and status. */
@@ -155,7 +156,7 @@ export class TrialTerminal {
 
   async add(...titles: string[]): Promise<void> {
     const tasks = titles.map((title) => ({ title }))
-    await this.#main.evaluate((id, tasks) => window.kelvaron.taskAddBulk(id, tasks), this.#sessionId, tasks)
+    await this.#main.evaluate((id, tasks) => window.kelvaron.taskAddBulk(id, tasks), this.sessionId, tasks)
   }
 
   /** Waits until the tasks stand like this. */
@@ -175,38 +176,38 @@ export class TrialTerminal {
   async correct(title: string, newTitle: string): Promise<void> {
     const { id = '' } = (await this.queue()).items.find((task) => task.title === title) ?? {}
     const patch = { title: newTitle }
-    await this.#main.evaluate((...args) => window.kelvaron.taskCorrect(...args), this.#sessionId, id, patch)
+    await this.#main.evaluate((...args) => window.kelvaron.taskCorrect(...args), this.sessionId, id, patch)
   }
 
   async saveCorrection(): Promise<void> {
     const { id = '', correction = {} } = (await this.queue()).items.find((task) => task.correction) ?? {}
-    await this.#main.evaluate((...args) => window.kelvaron.taskUpdate(...args), this.#sessionId, id, correction)
-    await this.#main.evaluate((...args) => window.kelvaron.taskCorrect(...args), this.#sessionId, id)
+    await this.#main.evaluate((...args) => window.kelvaron.taskUpdate(...args), this.sessionId, id, correction)
+    await this.#main.evaluate((...args) => window.kelvaron.taskCorrect(...args), this.sessionId, id)
   }
 
   /** A line for the agent itself, as the user sends it from the compose box. */
   command(line: string): Promise<Outcome> {
-    return this.#main.evaluate((id, line) => window.kelvaron.taskRunCommand(id, line), this.#sessionId, line)
+    return this.#main.evaluate((id, line) => window.kelvaron.taskRunCommand(id, line), this.sessionId, line)
   }
 
   /** The user's own keys. */
   async press(...keys: string[]): Promise<void> {
     for (const key of keys) {
-      await this.#main.evaluate((id, key) => window.kelvaron.shellStdin(id, key), this.#sessionId, key)
+      await this.#main.evaluate((id, key) => window.kelvaron.shellStdin(id, key), this.sessionId, key)
       // agents take an Enter right behind the letters for the end of a paste
       await new Promise((resolve) => setTimeout(resolve, 300))
     }
   }
 
   async isIdle(): Promise<boolean> {
-    const { state } = await this.#main.evaluate((id) => window.kelvaron.cliIdleStateGet(id), this.#sessionId)
+    const { state } = await this.#main.evaluate((id) => window.kelvaron.cliIdleStateGet(id), this.sessionId)
     return state === 'idle'
   }
 
   async resize(cols: number, rows: number): Promise<void> {
     await this.#main.evaluate(
       (id, cols, rows) => window.kelvaron.shellResize(id, cols, rows),
-      this.#sessionId,
+      this.sessionId,
       cols,
       rows,
     )
@@ -214,20 +215,20 @@ export class TrialTerminal {
 
   async size(): Promise<{ cols: number; rows: number }> {
     const { sessions } = await this.#main.evaluate(() => window.kelvaron.shellList())
-    const { cols, rows } = sessions.find(({ sessionId }) => sessionId === this.#sessionId)!
+    const { cols, rows } = sessions.find(({ sessionId }) => sessionId === this.sessionId)!
     return { cols, rows }
   }
 
   /** What stands in the terminal now. */
   async screen(): Promise<string> {
-    const tape = await this.#main.evaluate((id) => window.kelvaron.shellReplayTape(id), this.#sessionId)
+    const tape = await this.#main.evaluate((id) => window.kelvaron.shellReplayTape(id), this.sessionId)
     const terminal = new xterm.Terminal({ ...(await this.size()), allowProposedApi: true })
     await new Promise<void>((resolve) => terminal.write(tape ?? '', resolve))
     return screenLines(terminal).join('\n')
   }
 
   async close(): Promise<void> {
-    await this.#main.evaluate((id) => window.kelvaron.shellKill(id), this.#sessionId)
+    await this.#main.evaluate((id) => window.kelvaron.shellKill(id), this.sessionId)
   }
 
   async shows(pattern: RegExp): Promise<void> {
