@@ -78,8 +78,6 @@ interface OwnSettings {
   readonly option: string
   /** What has to stand in the file for a certain provider. Throws where it would be of no use. */
   content(entry: DecryptedProvider): string
-  /** The same for whatever the agent uses now, so that it stays with it. */
-  contentOfNow(places: Places): string
 }
 
 /** In which form the agent asks a model, and whether it puts `/v1` before the path. */

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { cliKeyFromCommand, factsOf } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
+import type { DecryptedProvider } from '../agents/config/agent-settings.ts'
 import { atomicWrite, OWNER_ONLY, onceFree } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
 import { logOf } from '../kit/log.ts'
@@ -10,6 +10,8 @@ import type { CliProviderStore } from './cli-provider-store.ts'
 import type { CliProviderSwitch } from './cli-provider-switch.ts'
 
 const log = logOf('CliProviders')
+
+const NO_OWN_PROVIDER = '这个 CLI 不能按终端选择供应商'
 
 /** Settings of a single agent: its command names `file` behind `option`. */
 export interface SessionSettings {
@@ -29,8 +31,7 @@ export function withOwnProvider(
 ): OwnProvider {
   const refuse = (error: string): OwnProvider => ({ ok: false, error })
   const wanted = cliKeyFromCommand(command)
-  const ownSettings = wanted && AGENT_OF[wanted].providers.ownSettings
-  if (!ownSettings) return refuse('这个 CLI 不能按终端选择供应商')
+  if (!wanted) return refuse(NO_OWN_PROVIDER)
   const entry = store.providerGetDecrypted(providerId)
   if (!entry) return refuse('供应商不存在，或密钥无法解密（换机/系统用户变更后请重新填写 API Key）')
   const { name, cli, model } = entry
@@ -41,25 +42,30 @@ export function withOwnProvider(
     const reason = `单终端覆盖必须写模型，否则 CLI 会把内置 ${shortLabel} 模型名发到第三方端点并报 model not found`
     return refuse(`「${name}」没有填写模型名。${reason}`)
   }
-  const file = join(folder, settingsFileName(providerId))
-  return write({ option: ownSettings.option, file }, () => ownSettings.content(entry))
+  return write(entry, folder)
 }
 
 /** The same for a terminal that follows the agent's own settings: it keeps the provider that we have switched on. */
-export function withProviderOfNow(providerSwitch: CliProviderSwitch, command: string, folder: string): OwnProvider {
+export function withProviderOfNow(
+  store: CliProviderStore,
+  providerSwitch: CliProviderSwitch,
+  command: string,
+  folder: string,
+): OwnProvider {
   const cli = cliKeyFromCommand(command)
-  const ownSettings = cli && AGENT_OF[cli].providers.ownSettings
-  if (!ownSettings || providerSwitch.detectStatus(cli) !== 'active') return { ok: false, error: '当前没有激活的供应商' }
-  const content = ownSettings.contentOfNow(providerSwitch.places)
-  // a file for each content: what runs with another one must not change
-  const version = createHash('sha256').update(content).digest('hex').slice(0, 12)
-  return write({ option: ownSettings.option, file: join(folder, `now-${version}.json`) }, () => content)
+  const activeId = cli && providerSwitch.detectStatus(cli) === 'active' ? store.activeId(cli) : null
+  const entry = activeId ? store.providerGetDecrypted(activeId) : undefined
+  return entry ? write(entry, folder) : { ok: false, error: '当前没有激活的供应商' }
 }
 
-function write(settings: SessionSettings, content: () => string): OwnProvider {
+/** Whatever runs has read the file when it started, and stays as it is. */
+function write(entry: DecryptedProvider, folder: string): OwnProvider {
+  const { ownSettings } = AGENT_OF[entry.cli].providers
+  if (!ownSettings) return { ok: false, error: NO_OWN_PROVIDER }
+  const file = join(folder, settingsFileName(entry.id))
   try {
-    atomicWrite(settings.file, content(), OWNER_ONLY)
-    return { ok: true, settings }
+    atomicWrite(file, ownSettings.content(entry), OWNER_ONLY)
+    return { ok: true, settings: { option: ownSettings.option, file } }
   } catch (error) {
     return { ok: false, error: `写入终端模型配置失败：${faultText(error)}` }
   }
@@ -67,25 +73,18 @@ function write(settings: SessionSettings, content: () => string): OwnProvider {
 
 /** An entry has changed: whoever is in the shell of such a terminal may start its agent again by hand. */
 export function renewSettings(store: CliProviderStore, providerId: string, folder: string): void {
-  const file = join(folder, settingsFileName(providerId))
-  const cli = store.providerGet(providerId)?.cli
-  if (!cli || !existsSync(file)) return
-  const { ok } = withOwnProvider(store, cli, providerId, folder)
-  // what it says is true no more
-  if (!ok) rmSync(file, { force: true })
+  const entry = store.providerGetDecrypted(providerId)
+  if (entry && existsSync(join(folder, settingsFileName(providerId)))) write(entry, folder)
 }
 
 /**
- * The files hold keys in plain text, so they go with their terminals: all at the start and at the end, and those with a
- * certain key when its entry is deleted. An agent that still runs keeps what it has read.
+ * The files hold keys in plain text, so they go with their terminals: all at the start and at the end, and each with its
+ * entry. An agent that still runs keeps what it has read.
  */
-export function removeSettings(folder: string, apiKey = ''): void {
+export function removeSettings(folder: string, providerId?: string): void {
+  const path = providerId ? join(folder, settingsFileName(providerId)) : folder
   try {
-    const files = existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []
-    const written = JSON.stringify(apiKey).slice(1, -1)
-    for (const file of files) {
-      if (onceFree(() => readFileSync(file, 'utf8')).includes(written)) onceFree(() => rmSync(file, { force: true }))
-    }
+    onceFree(() => rmSync(path, { recursive: true, force: true }))
   } catch (error) {
     log.warn('settings of single terminals stay:', error)
   }

@@ -57,7 +57,7 @@ export async function openProviders(options: {
   const providerSwitch = new CliProviderSwitch(store, { home, environment }, options.settingsReaders)
   const localConfigs = new LocalConfigs(store, providerSwitch.places)
   const settingsFolder = join(dataFolder, SESSION_SETTINGS_FOLDER)
-  const forgetKeys = (apiKey?: string) => removeSettings(settingsFolder, apiKey)
+  const forgetKeys = (id?: string) => removeSettings(settingsFolder, id)
   forgetKeys()
   const requests = new VendorRequests()
   const templates = providerTemplates(readEnv(['QUESSA_KEY_URL']))
@@ -70,7 +70,9 @@ export async function openProviders(options: {
   return {
     ...services,
     withOwnProvider: (command, id, folder) =>
-      id === null ? withProviderOfNow(providerSwitch, command, folder) : withOwnProvider(store, command, id, folder),
+      id === null
+        ? withProviderOfNow(store, providerSwitch, command, folder)
+        : withOwnProvider(store, command, id, folder),
     resolveLiveProviderId: (cli) => localConfigs.resolveLiveProviderId(cli),
     mayGetAddress: (cli) =>
       !localConfigs.detectLiveConfig(cli) && store.providerList().some((entry) => entry.cli === cli),

@@ -1,5 +1,4 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
 import { type CliKind, hasOwnProvider } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { rawSectionValue } from '../agents/config/found.ts'
@@ -224,14 +223,14 @@ describe('one terminal with a provider of its own', () => {
       addProvider(providers, 'claude', { model: 'm', apiKeyPlain }),
     )
     const folder = home.path('data/cli-provider-sessions')
-    for (const id of [kept!, deleted!]) providers.withOwnProvider('claude', id, folder)
+    providers.withOwnProvider('claude', kept!, folder)
     await switchProvider(providers, deleted!)
     expect(providers.withOwnProvider('claude', null, folder).ok).toBe(true)
-    expect(readdirSync(folder)).toHaveLength(3)
+    expect(readdirSync(folder)).toHaveLength(2)
     await providers.handlers.cliProviderDelete(deleted!, page)
     expect(readdirSync(folder)).toEqual([settingsFileName(kept!)])
     providers.dispose()
-    expect(readdirSync(folder)).toEqual([])
+    expect(existsSync(folder)).toBe(false)
   })
 
   test('a changed entry is written anew: who has left the agent may start it again by hand', async () => {
@@ -242,11 +241,14 @@ describe('one terminal with a provider of its own', () => {
     const folder = home.path('data/cli-provider-sessions')
     await save({ baseUrl: 'https://deep.test/early' })
     expect(existsSync(folder)).toBe(false)
-    providers.withOwnProvider('claude', id, folder)
-    await save({ baseUrl: 'https://deep.test/new' })
-    expect(readFileSync(join(folder, settingsFileName(id)), 'utf8')).toContain('https://deep.test/new')
-    await save({ baseUrl: 'https://deep.test/new', model: '' })
-    expect(readdirSync(folder)).toEqual([])
+    await switchProvider(providers, id)
+    // chosen for one terminal, or for all
+    for (const chosen of [id, null]) {
+      const own = providers.withOwnProvider('claude', chosen, folder)
+      await save({ baseUrl: `https://deep.test/${chosen}` })
+      expect(own.ok && readFileSync(own.settings.file, 'utf8')).toContain(`https://deep.test/${chosen}`)
+      await switchProvider(providers, id)
+    }
   })
 
   test('what can’t work is refused before the terminal starts', () => {

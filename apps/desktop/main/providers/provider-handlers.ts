@@ -21,8 +21,8 @@ export interface ProviderServices {
   readonly localConfigs: LocalConfigs
   readonly requests: VendorRequests
   readonly templates: ProviderListAnswer['templates']
-  /** Takes this key out of what was written for single terminals. */
-  forgetKeys(apiKey: string): void
+  /** Takes an entry's key out of what was written for single terminals. */
+  forgetKeys(id: string): void
   /** Writes an entry anew for the single terminals that have it. */
   renewSettings(id: string): void
 }
@@ -114,9 +114,8 @@ function deleteProvider({ store, providerSwitch, localConfigs, forgetKeys }: Pro
     if (restored?.ok === false) {
       return { ok: false, error: `该供应商正在生效且清理配置失败，未删除：${restored.detail}` }
     }
-    const { apiKey = '' } = store.providerGetDecrypted(id) ?? {}
     const removed = store.providerRemove(id)
-    if (removed.ok && apiKey) forgetKeys(apiKey)
+    if (removed.ok) forgetKeys(id)
     return removed.ok && restored?.also ? { ...removed, also: restored.also } : removed
   })
 }

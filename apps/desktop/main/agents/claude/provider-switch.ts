@@ -212,8 +212,3 @@ export function readClaudeEnv(file: string): JsonObject | undefined {
   const settings = readJsonObject(file)
   return isJsonObject(settings?.env) ? settings.env : undefined
 }
-
-/** Claude Code reads its settings again while it runs. Laid over them, these keep one process with the provider of now. */
-export function settingsOfNow(places: Places): JsonObject {
-  return { env: onlyFrom(readClaudeEnv(settingsFile(places)) ?? {}), [API_KEY_HELPER]: '' }
-}

@@ -12,7 +12,6 @@ import {
   refuseIfManaged,
   restoreClaude,
   settingsFile,
-  settingsOfNow,
 } from './provider-switch.ts'
 import { API_KEY_HELPER, CLAUDE_ALIASES, claudeTargetEnv, onlyFrom } from './target-env.ts'
 import { templates } from './templates.ts'
@@ -34,7 +33,6 @@ export const providers: AgentProviders = {
       refuseIfManaged()
       return jsonText({ env: onlyFrom(claudeTargetEnv(entry).keys), [API_KEY_HELPER]: '' })
     },
-    contentOfNow: (places) => jsonText(settingsOfNow(places)),
   },
 }
 
