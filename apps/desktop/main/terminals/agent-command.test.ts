@@ -52,6 +52,7 @@ test.each([
   ['gemini --yolo -i "fix it"', 'gemini --yolo', 'gemini --resume 1b2c --yolo'],
   ['gemini --prompt-interactive="fix it" -m pro fix', 'gemini -m pro', 'gemini --resume 1b2c -m pro'],
   ['kimi -m k3 -p "fix it"', 'kimi -m k3', 'kimi --resume 1b2c -m k3'],
+  ['opencode run "fix it"', 'opencode', 'opencode'],
   ['npm run dev', 'npm run dev', 'npm run dev'],
 ])('%s that starts again unasked says nothing', (command, silent, continued = expect.any(String)) => {
   expect(goingOn(command, undefined)).toBe(silent)

@@ -1,4 +1,4 @@
-import { type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
+import { agentOf, type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import { AGENT_OF } from '../agents/agents.ts'
 import { onlySwitches } from '../agents/conversations.ts'
@@ -51,11 +51,13 @@ export function toBareCommand(command: string, cli = cliKeyFromCommand(command))
  */
 export function goingOn(command: string, conversation: string | undefined): string {
   const cli = cliKeyFromCommand(command)
-  if (!cli) return command
+  const { program = '' } = splitCommand(command) ?? {}
+  // nobody knows the switches of those that are only started
+  if (!cli) return agentOf(command) ? program : command
   const { switches, fresh, certain } = AGENT_OF[cli].conversations
   const own = onlySwitches(partsOf(command, cli).words, switches)
   const words = conversation ? [certain(conversation), ...fresh(own)] : own
-  return [splitCommand(command)?.program, ...words].join(' ')
+  return [program, ...words].join(' ')
 }
 
 /** What a command that continues a conversation needs besides. */
