@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
-import { commandsIn, conditionOf } from './command-line.ts'
+import { commandsIn } from './command-line.ts'
 
 test.each([
   ['cd app && sudo -u app nohup ./run.sh stop >log 2>&1; \\cp -a x y | /bin/cat', ['cd', './run.sh', 'cp', 'cat']],
   ['kill -9 $(ps -ef | grep "[a]pp.jar") # mv', ['kill']],
   ['if [ -f a ]; then mv a b; fi', ['[', 'mv']],
   ['[[ -f 备份 ]] && LANG=C env A=b 部署.sh', ['[[', '部署.sh']],
+  ['timeout 60 ./run; ls | xargs -n 1 rm -r; sudo -i', ['./run', 'ls', 'rm', 'sudo']],
   ['A=b', ['']],
   ['cat <<END >a\nrm x\nEND', ['cat']],
   // nobody knows what else such lines start
@@ -15,15 +16,13 @@ test.each([
   expect(commandsIn(line).map(({ program }) => program)).toEqual(programs)
 })
 
-test.each([
-  ['[ -f .env ] && source .env', '[ -f .env ]'],
-  ['test -d logs && rm -r logs && mkdir logs', 'test -d logs'],
-  ['[[ -f 备份 ]] && cat 备份 | sh', '[[ -f 备份 ]]'],
-  ['test -f app.jar', undefined],
-  ['[ -f a ] && [ -f b ]', undefined],
-  ['! [ -f a ] && ./a', undefined],
-  ['[ -f a ] || ./a', undefined],
-  ['[ "$(git pull)" = new ] && ./a', undefined],
-  ['[ -f a ] && ./a; ./b', undefined],
-  ['cd a && ./b', undefined],
-])('%s does nothing without %s', (line, condition) => expect(conditionOf(line)).toBe(condition))
+test('says how each one runs, and into which files it prints', () => {
+  const commands = commandsIn('cd app && (./a; ./b >"$LOG") &>all & ls | wc 2>/dev/null <list')
+  expect(commands.map(({ runs, writes }) => [runs, ...writes])).toEqual([
+    ['in background'],
+    ['in background', 'all'],
+    ['in background', 'all', '"$LOG"'],
+    ['apart'],
+    ['apart', '/dev/null'],
+  ])
+})

@@ -5,8 +5,8 @@ import {
   type LogicalOperator,
   type PipeOperator,
   parse,
+  type Redirection,
   type SyntaxNode,
-  type TestCommand,
   type WordPart,
 } from 'unbash'
 
@@ -24,8 +24,10 @@ export interface ShellWord {
 interface Place {
   /** What joins it with the one before it. */
   readonly joint: '' | ';' | LogicalOperator | PipeOperator
-  /** In brackets, a loop, a pipe or the background: others may run beside it, and it leads the shell nowhere. */
-  readonly isApart: boolean
+  /** `apart`: in brackets, a loop or a pipe. Others may run beside it, and it leads the shell nowhere. */
+  readonly runs: 'in turn' | 'apart' | 'in background'
+  /** The files into which it prints, as typed. */
+  readonly writes: readonly string[]
 }
 
 /** One of the programs that a line starts. */
@@ -39,70 +41,25 @@ export interface ShellCommand extends Place {
   /** `cp` also for `\cp` and `/bin/cp`, while `./cp` is somebody's own. Empty where only variables are set. */
   readonly program: string
   readonly args: readonly ShellWord[]
-  /** The files into which it prints. */
-  readonly writes: readonly string[]
 }
 
 /** In the order of the line. What is filled into a word, as by `$(date)`, is a part of that word. */
 export function commandsIn(line: string): readonly ShellCommand[] {
   const script = parse(line)
-  const commands = commandsOf(script, { joint: '', isApart: false }).map(({ node, ...place }): ShellCommand => {
-    const { pos, end } = node
-    if (node.type === 'TestCommand') {
-      return { ...place, manner: '', text: line.slice(pos, end), at: pos, program: '[[', args: [], writes: [] }
-    }
-    const words = wordsOf(node)
-    const at = programAt(words.map(({ text }) => text))
-    const start = words[at]?.pos ?? end
-    const [program, ...args] = words.slice(at).map(wordFrom)
-    return {
-      ...place,
-      manner: line.slice(pos, start).trim(),
-      text: line.slice(start, end),
-      at: start,
-      program: program?.text.replace(/^\/(?:usr\/)?s?bin\//, '') ?? '',
-      args,
-      writes: node.redirects.flatMap((to) =>
-        to.type === 'Redirect' && /^&?>[>|]?$/.test(to.operator) ? [to.target?.value ?? ''] : [],
-      ),
-    }
-  })
+  const commands = commandsOf(script, { joint: '', runs: 'in turn', writes: [] }, line)
   return script.errors ? [...commands, UNKNOWN] : commands
 }
 
 /** A line that is incomplete, or meant for a shell of another kind, may start anything. */
 const UNKNOWN: ShellCommand = {
   joint: ';',
-  isApart: true,
+  runs: 'apart',
+  writes: [],
   manner: '',
   text: '',
   at: 0,
   program: '?',
   args: [],
-  writes: [],
-}
-
-/** The folder that a line enters first. */
-export function cdTargetOf(line: string): string | undefined {
-  const [first] = commandsIn(line)
-  return first?.program === 'cd' ? first.args.at(-1)?.text : undefined
-}
-
-/** Nothing but its status can be meant by it. */
-export const ONLY_TESTS = /^(?:test|\[\[?)$/
-
-/**
- * The condition of `[ -f .env ] && source .env`: where it doesn't hold, the line does nothing and ends with 1, as if it had
- * failed.
- */
-export function conditionOf(line: string): string | undefined {
-  const [first, ...others] = commandsIn(line)
-  if (!first || first.isApart || !ONLY_TESTS.test(first.program) || !line.trim().startsWith(first.text))
-    return undefined
-  // `[ "$(git pull)" = new ]` does something itself, and would not do it twice
-  if (/[`(]/.test(first.text)) return undefined
-  const dependsOnIt = others.every(({ joint }) => joint === '&&' || joint === '|')
-  return dependsOnIt && others.some(({ program }) => !ONLY_TESTS.test(program)) ? first.text : undefined
 }
 
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */
@@ -118,40 +75,58 @@ export function readShellWords(line: string): readonly ShellWord[] | undefined {
   if (!statement) return []
   const { command } = statement
   if (command.type !== 'Command' || command.redirects.length > 0) return undefined
-  const words = wordsOf(command)
-  return words.some(hasBrackets) ? undefined : words.map(wordFrom)
+  return wordsOf(command).map(wordFrom)
 }
 
-/** `<(sort a)` is no file, and `*(.)` means something else to each kind of shell. */
-function hasBrackets(word: CommandArgument): boolean {
-  return (
-    word.type === 'Word' && /ProcessSubstitution|ExtendedGlob/.test((word.parts ?? []).map(({ type }) => type).join())
-  )
-}
-
-function commandsOf(node: SyntaxNode, place: Place): readonly (Place & { readonly node: Command | TestCommand })[] {
+function commandsOf(node: SyntaxNode, place: Place, line: string): readonly ShellCommand[] {
+  const apart = { ...place, runs: place.runs === 'in background' ? place.runs : 'apart' } as const
   switch (node.type) {
     case 'Command':
+      return [commandFrom(node, place, line)]
     case 'TestCommand':
-      return [{ ...place, node }]
+      return [{ ...place, manner: '', text: line.slice(node.pos, node.end), at: node.pos, program: '[[', args: [] }]
     case 'Word':
       return []
     case 'Statement':
-      return commandsOf(node.command, { ...place, isApart: place.isApart || node.background === true })
+      return commandsOf(node.command, node.background ? { ...place, runs: 'in background' } : place, line)
     case 'AndOr':
     case 'Pipeline': {
-      const isApart = place.isApart || (node.type === 'Pipeline' && node.commands.length > 1)
+      const around = node.type === 'Pipeline' && node.commands.length > 1 ? apart : place
       return node.commands.flatMap((part, at) =>
-        commandsOf(part, { joint: node.operators[at - 1] ?? place.joint, isApart }),
+        commandsOf(part, { ...around, joint: node.operators[at - 1] ?? place.joint }, line),
       )
     }
+    case 'Redirected':
+      return commandsOf(node.command, { ...place, writes: [...place.writes, ...filesIn(node.redirects)] }, line)
     default: {
       const parts: SyntaxNode[] = []
       forEachChild(node, (part) => parts.push(part))
-      const isApart = place.isApart || node.type !== 'Script'
-      return parts.flatMap((part, at) => commandsOf(part, { joint: at === 0 ? place.joint : ';', isApart }))
+      const around = node.type === 'Script' ? place : apart
+      return parts.flatMap((part, at) => commandsOf(part, { ...around, joint: at === 0 ? place.joint : ';' }, line))
     }
   }
+}
+
+function commandFrom(node: Command, place: Place, line: string): ShellCommand {
+  const words = wordsOf(node)
+  const at = programAt(words.map(({ text }) => text))
+  const start = words[at]?.pos ?? node.end
+  const [program, ...args] = words.slice(at).map(wordFrom)
+  return {
+    ...place,
+    writes: [...place.writes, ...filesIn(node.redirects)],
+    manner: line.slice(node.pos, start).trim(),
+    text: line.slice(start, node.end),
+    at: start,
+    program: program?.text.replace(/^\/(?:usr\/)?s?bin\//, '') ?? '',
+    args,
+  }
+}
+
+function filesIn(redirects: readonly Redirection[]): readonly string[] {
+  return redirects.flatMap((to) =>
+    to.type === 'Redirect' && /^&?>[>|]?$/.test(to.operator) ? [to.target?.text ?? ''] : [],
+  )
 }
 
 /** With the variables that are set for it. */
@@ -178,16 +153,22 @@ const RUNNERS = new Map([
   ['exec', 'a'],
   ['nohup', ''],
   ['setsid', ''],
+  ['timeout', 'ks'],
+  ['xargs', 'adEILnPs'],
 ])
 
+/** `sudo -i` runs no other program than itself. */
 function programAt(words: readonly string[]): number {
   let at = 0
-  let withValue = ''
+  let runner = words.length
   for (;;) {
-    const word = words[at] ?? ''
+    const word = words[at]
+    if (word === undefined) return runner
     const isRunner = RUNNERS.has(word)
-    if (!isRunner && !/^-|^\w+=/.test(word)) return at
-    withValue = RUNNERS.get(word) ?? withValue
+    // `timeout 60`
+    if (!isRunner && !/^-|^\w+=|^\d+[smh]?$/.test(word)) return at
+    if (isRunner) runner = at
+    const withValue = RUNNERS.get(words[runner] ?? '') ?? ''
     at += !isRunner && /^-\w+$/.test(word) && withValue.includes(word.slice(-1)) ? 2 : 1
   }
 }

@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf, stripControlSequences } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { environmentForBuild } from '../../kit/env-safety.ts'
 import { withOwnHandles } from '../../kit/own-handles.ts'
@@ -129,8 +130,8 @@ export function buildShell(
 ): { file: string; args: string[] } {
   if (platform === 'win32') return { file: 'cmd.exe', args: ['/s', '/c', `"${command}"`] }
   // Windows finds a script by its bare name
-  const [, quoted, script = quoted] = /^(?:'([^']+\.sh)'|([^\s'"`\\$&|;<>()/]+\.sh))(?=\s|$)/.exec(command.trim()) ?? []
-  const isHere = script !== undefined && existsSync(join(folder, script))
+  const { program = '', text = '' } = commandsIn(command)[0] ?? {}
+  const isHere = /^[^/]+\.sh$/.test(program) && existsSync(join(folder, program)) && command.trim().startsWith(text)
   return { file: 'bash', args: ['-c', isHere ? `bash ${command.trim()}` : command] }
 }
 

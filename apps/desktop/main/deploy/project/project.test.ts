@@ -241,6 +241,7 @@ describe('a backup', () => {
     ['cp a b && rm a', undefined],
     ['rm -rf b && cp -a a b', undefined],
     ['cp -a $APP b', undefined],
+    ['cp -r !(logs) b', undefined],
     ['cp a b c', undefined],
     ['cp -r a', undefined],
     ['rsync a b', undefined],

@@ -2,11 +2,12 @@ import { type DeployServer, type DeployStepKind, randomTail } from '@kelvaron/sh
 import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait } from './answer-server.ts'
+import { isFine, mayGoOn, onlyReads, runsElsewhere } from './command-rules.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
-import { type DeploySsh, hasOnlyShown, isFine, onlyReads, type SshSession, STOPPED } from './ssh.ts'
+import { type DeploySsh, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
 import type {
   CommandOptions,
@@ -31,8 +32,6 @@ const QUIET_MS = 1000
 const LAST_WORDS_MS = 3000
 /** On one disk a move is over at once. Interrupted, nobody would know which files have left their place. */
 const MOVE_MS = 2000
-/** The client obeys Ctrl-C, and what it has started elsewhere goes on where that has no terminal. */
-const RUNS_ELSEWHERE = /\b(?:(?:docker|podman|kubectl)\s+exec|ssh)\s+(?!-\w*t)/
 /** For the login that ends what runs at a stop. Given up, nobody would know what still runs. */
 const END_MS = 30_000
 
@@ -140,7 +139,7 @@ export class DeployMainSession implements MainSession {
     const isCut = this.#run.signal.aborted && session?.isIdle === false && this.#state.isOpen
     // half of an update must not go on by itself after a stop; a service may, or there would be none
     const isEnded = isCut && !session.isService && (await this.#endLine(session))
-    const goesOn = isCut && (!isEnded || RUNS_ELSEWHERE.test(this.#command))
+    const goesOn = isCut && (!isEnded || runsElsewhere(this.#command))
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
@@ -151,7 +150,7 @@ export class DeployMainSession implements MainSession {
   /** False: what was typed may go on, or have run to its end. */
   async #endLine(session: SshSession): Promise<boolean> {
     // a slow login would let it run on meanwhile
-    const isInterrupted = !session.mayGoOn && !session.isGone
+    const isInterrupted = !mayGoOn(this.#command) && !session.isGone
     const isEnded = isInterrupted && (await session.interrupt())
     if (isEnded || session.isIdle) return isEnded
     const end = this.#state.endForeground(isInterrupted)
@@ -241,7 +240,7 @@ export class DeployMainSession implements MainSession {
       onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)
       // of several commands in a line the status tells only about the last
       const isClear =
-        status !== 0 || commandsIn(command).every(({ joint, isApart }) => !isApart && /^(?:&&)?$/.test(joint))
+        status !== 0 || commandsIn(command).every(({ joint, runs }) => runs === 'in turn' && /^(?:&&)?$/.test(joint))
       if (isClear) return ended({ state: 'free', status, output }, command)
       return {
         ok: false,
@@ -339,14 +338,15 @@ export class DeployMainSession implements MainSession {
 const stopped = (output: string): CommandResult => ({ ok: false, output, note: STOPPED, isRunning: true })
 
 function ended(end: Extract<CommandEnd, { state: 'free' }>, command: string): CommandResult {
-  const ok = isFine(end, command) || hasOnlyShown(end, command)
+  const ok = isFine(end, command)
   const note = !ok && end.status !== 0 ? { note: `命令失败，退出码 ${end.status}` } : {}
   return { ok, output: end.output, ...note, isRunning: false }
 }
 
 /** With hang-ups ignored, a command survives the connection through which it was started. */
 function lost(output: string, command: string, exitStatus: number | undefined): CommandResult {
-  if (/^(?:exit|logout)(?:\s+0)?$/.test(command.trim())) return { ok: true, output, isRunning: false }
+  if (commandsIn(command).every(({ text }) => /^(?:exit|logout)(?:\s+0)?$/.test(text)))
+    return { ok: true, output, isRunning: false }
   if (exitStatus !== undefined) {
     const note = `命令失败，退出码 ${exitStatus}，登录也随之结束（设过 set -e 就会这样）`
     return { ok: false, output, note, isRunning: true }

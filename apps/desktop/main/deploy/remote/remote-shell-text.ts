@@ -68,12 +68,6 @@ export function questionIn(line: string): Question | undefined {
   return YES_OR_NO.test(line) || CHOICE.test(line) ? 'choice' : undefined
 }
 
-/** About a file that the user's own command names, such as `cp: overwrite 'a.jar'?`, and not one that a script comes to. */
-export function isAboutOwnFile(line: string, command: string): boolean {
-  const [, program] = /^(cp|mv|rm): /.exec(line) ?? []
-  return program !== undefined && YES_OR_NO.test(line) && new RegExp(`(?<![\\w.-])${program}\\s`).test(command)
-}
-
 /** The last line of a program that may be asking, or only says what it is busy with: `Name: `, `Unpacking: `. */
 export function mayAsk(line: string): boolean {
   return /[:：>]\s*$/.test(line)
@@ -88,12 +82,6 @@ export function looksLikePrompt(line: string): 'certainly' | 'perhaps' | 'no' {
   if (USUAL_PROMPT.test(line)) return 'certainly'
   return PROMPT_END.test(line) ? 'perhaps' : 'no'
 }
-
-/** What may leave another shell in front: the next commands are meant for that one. */
-const OPENS_SHELL =
-  /(?:^|[\s;&|/])(?:su|sudo|doas|ssh|docker|podman|kubectl|nsenter|chroot|newgrp|machinectl|lxc|exec|env|script|busybox|sh|bash|dash|ash|zsh|ksh)(?:\s|$)/
-
-export const mayOpenShell = (command: string) => OPENS_SHELL.test(command)
 
 /**
  * A line of our own: the blank keeps it out of the user's history, as a part of a condition it may fail without ending the

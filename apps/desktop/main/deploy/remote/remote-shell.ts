@@ -1,12 +1,11 @@
 import { randomTail } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { CommandOutput } from './command-output.ts'
+import { isAboutOwnFile, mayOpenShell } from './command-rules.ts'
 import { LineFeed } from './line-feed.ts'
 import {
-  isAboutOwnFile,
   looksLikePrompt,
   mayAsk,
-  mayOpenShell,
   passwordQuestionsIn,
   promptRequest,
   type Question,

@@ -1,8 +1,9 @@
 import type { DeployServer } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
+import { isFine } from './command-rules.ts'
 import { healthCommandOf, isAnswering, isHealthy, isPlainCurl, type ProbePlan, parseReadyPid } from './readiness.ts'
 import type { CommandEnd } from './remote-shell.ts'
-import { type DeploySsh, isFine, type SshSession } from './ssh.ts'
+import type { DeploySsh, SshSession } from './ssh.ts'
 import type { ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, ServiceStart } from './transport.ts'
 

@@ -1,7 +1,8 @@
 import { shellPath } from '@kelvaron/shared'
 import { readShellWords } from '@kelvaron/shared/command-line'
+import { leavesShell, mayDefineFunction, mayOpenShell } from './command-rules.ts'
 import type { CommandEnd } from './remote-shell.ts'
-import { mayOpenShell, ours } from './remote-shell-text.ts'
+import { ours } from './remote-shell-text.ts'
 import {
   awaitEnd,
   claim,
@@ -37,9 +38,6 @@ interface Level extends Keeper {
   /** May have defined functions that the shell can't list. */
   definer?: string
 }
-
-/** Simple shells can't list their functions. */
-const MAY_DEFINE = /\(\s*\)|(?:^|[;&|({]|\b(?:then|do|else))\s*(?:\.|source|eval)\s/
 
 /** A service may keep its shell for good. `ours` prepare nothing for those that follow. */
 export type Role = 'ours' | 'service' | 'step'
@@ -152,7 +150,7 @@ export class ShellState {
     const level = this.#levels.at(-1)
     // lines of our own may have come since the last one
     if (level && note) Object.assign(level, note)
-    if (level?.kind === 'other' && role !== 'ours' && MAY_DEFINE.test(command)) level.definer = command
+    if (level?.kind === 'other' && role !== 'ours' && mayDefineFunction(command)) level.definer = command
   }
 
   /** It was not typed, or the next one is another try at the same and begins where it began. */
@@ -174,7 +172,7 @@ export class ShellState {
     const { note } = session
     const isOutside = () => note !== undefined && this.#levels.at(-1)?.processId !== note.processId
     // an inner shell was left, and not one that has ended by itself: what follows is meant for that
-    if (/\b(?:exit|logout)\b/.test(command)) while (this.#levels.length > 1 && isOutside()) this.#levels.pop()
+    if (leavesShell(command)) while (this.#levels.length > 1 && isOutside()) this.#levels.pop()
     const level = this.#levels.at(-1)
     if (!level || !note || isOutside()) return
     this.#hasMoved ||= note.folder !== level.folder

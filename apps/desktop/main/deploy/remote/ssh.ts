@@ -1,15 +1,14 @@
 import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
-import { commandsIn, ONLY_TESTS } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { inTime } from '../../kit/in-time.ts'
 import { logOf } from '../../kit/log.ts'
 import { pause } from '../../kit/pause.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
+import { isFine, mayGoOn, onlyReads } from './command-rules.ts'
 import { asksForPassphrase, isLineAway, loginFailure, mayWantPassword } from './login-failure.ts'
 import { type CommandEnd, type Note, RemoteShell } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
-import { CMD_ERR_RE } from './text.ts'
 import type { LineListener, OneShotResult } from './transport.ts'
 
 const log = logOf('DeployRunner')
@@ -70,18 +69,6 @@ interface Machine {
 interface Stoppable {
   readonly signal: AbortSignal
 }
-
-/** These show what comes, for ever, and change nothing. */
-const SHOWS_ON =
-  /^(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|less\s|more\s|watch\s|top\b)/
-
-export function onlyReads(command: string): boolean {
-  const [first, ...others] = commandsIn(command).filter(({ program }) => program !== 'cd')
-  return first !== undefined && SHOWS_ON.test(first.text) && others.every(({ joint }) => joint === '|')
-}
-
-/** In a script one program follows the other, as in `$(a | b)`, and what is started by its path may be one. */
-const MAY_BE_SCRIPT = /\b(?:ba|da|k|z)?sh\b|(?<!\S)[.~]*\/|(?:\$\(|`).*[;&|]/
 
 /** A login on a server. It ends when its run is stopped. */
 export class SshSession {
@@ -165,12 +152,6 @@ export class SshSession {
     if (exitCode > 0 && exitCode < 255) this.exitStatus = exitCode
   }
 
-  /** Behind a program that takes Ctrl-C and ends by itself, the shell goes on with the rest of the line. */
-  get mayGoOn(): boolean {
-    const [first, ...others] = commandsIn(this.#command).filter(({ program }) => program !== 'cd')
-    return first !== undefined && (first.isApart || others.length > 0 || MAY_BE_SCRIPT.test(first.text))
-  }
-
   /**
    * Again where it is needed: a key is lost on a shell that is just starting the command, and loops go on. True: that has
    * ended the whole line, and nothing of it began in between.
@@ -181,7 +162,7 @@ export class SshSession {
       this.#shell.press('\x03')
       const end = await this.finish(INTERRUPT_MS)
       const status = end.state === 'free' ? end.status : 0
-      hasObeyed = this.mayGoOn ? time === 0 && status === ENDED_BY_KEY : status !== 0
+      hasObeyed = mayGoOn(this.#command) ? time === 0 && status === ENDED_BY_KEY : status !== 0
     }
     return hasObeyed
   }
@@ -423,46 +404,6 @@ const UNFINISHED = {
   late: '命令无响应',
   gone: 'SSH 会话已结束（连接中断）',
   stopped: STOPPED,
-}
-
-/** With status 1 and nothing to say these have just found nothing. */
-const LOOKS_FOR = /^(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command)$/
-/** These never fail without a word, so behind a search that has found nothing they have not run at all. */
-const FAILS_ALOUD = /^(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)$/
-
-/**
- * Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called, nor is
- * `test -f app.jar`: nothing may follow it where that fails.
- */
-function mayHaveFoundNothing(command: string): boolean {
-  const all = commandsIn(command)
-  const begin = all.findLastIndex(({ joint }) => /^(?:;|\|\||)$/.test(joint))
-  const last = all.slice(begin)
-  // a pipe ends as its last program does
-  const programs = last.filter((_, at) => last[at + 1]?.joint !== '|').map(({ program }) => program)
-  return (
-    programs.some((program) => LOOKS_FOR.test(program)) &&
-    programs.every((program) => LOOKS_FOR.test(program) || FAILS_ALOUD.test(program)) &&
-    !programs.every((program) => ONLY_TESTS.test(program))
-  )
-}
-
-/** They print what others have written. */
-const SHOWS_TEXT = /^(?:cd|echo|cat|tail|head|less|more|[efz]?grep)$/
-/** Of a failure of its own a program says who it is. */
-const OWN_WORDS = /^(?:-?\w*sh|cd|cat|tail|head|less|more|\w*grep): /
-
-/** A log may tell of failures without `tail` having failed. */
-export function hasOnlyShown({ status, output }: Extract<CommandEnd, { state: 'free' }>, command: string): boolean {
-  if (status !== 0) return false
-  const showsText = commandsIn(command).every(({ program, writes }) => SHOWS_TEXT.test(program) && writes.length === 0)
-  return showsText && !output.split('\n').some((line) => OWN_WORDS.test(line) && CMD_ERR_RE.test(line))
-}
-
-/** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
-export function isFine({ status, output }: Extract<CommandEnd, { state: 'free' }>, command: string): boolean {
-  const hasFoundNothing = status === 1 && output === '' && mayHaveFoundNothing(command)
-  return (status === 0 || hasFoundNothing) && !CMD_ERR_RE.test(output)
 }
 
 /** A line that has said nothing for a minute is dead, and one on which nothing moves is cut by many a router. */

@@ -1,13 +1,14 @@
-import { type DeployServer, messageOf, shellPath, shq } from '@kelvaron/shared'
-import { cdTargetOf } from '@kelvaron/shared/command-line'
+import { type DeployServer, messageOf, shellPath, shellWord, shq } from '@kelvaron/shared'
+import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait } from './answer-server.ts'
+import { cdTargetOf, isFine } from './command-rules.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { ServiceProbe } from './service-probe.ts'
-import { type DeploySsh, isFine, type SshSession, STOPPED } from './ssh.ts'
+import { type DeploySsh, type SshSession, STOPPED } from './ssh.ts'
 import { judgeStart, mayBeOld, type ServiceSign } from './start-verdict.ts'
 import { clamp, lastLines } from './text.ts'
 import type { DeployRunContext, OneShotResult, ReadyResult, ServiceStart } from './transport.ts'
@@ -28,11 +29,9 @@ const WAIT_AGAIN_MS = 30 * 60_000
 /** The logs of a service that was gone before anybody could see where it writes. In a home folder they may be anybody's. */
 const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*.log\' -o -name nohup.out \\) -mmin -3'
 
-/** `run &`, but neither `a && b` nor `2>&1`. */
-const IN_BACKGROUND = /(?<![&>])&(?![&>])/
 /** What these start belongs to another user or to a service manager, and nobody can see here whether it runs. */
-const ELSEWHERE =
-  '(^|[^A-Za-z0-9_-])(sudo|su|runuser|systemctl|service|docker(-compose)?|podman|kubectl|pm2|supervisorctl) '
+const ELSEWHERE = /^(?:su|runuser|systemctl|service|docker|docker-compose|podman|kubectl|pm2|supervisorctl)$/
+const isElsewhere = ({ program, manner }: ShellCommand) => ELSEWHERE.test(program) || /\bsudo\b/.test(manner)
 
 /** Whatever the shell starts inherits the mark. `clock`: the server's, with its zone, as `date +%s%z` tells it. */
 type MarkedStart = ServiceStart & { readonly mark: string; readonly clock: string }
@@ -116,22 +115,26 @@ class Launch {
     return output.split('\n').filter((line) => this.#noteProcess(line)).length > 0
   }
 
-  /** Has it started something that should run on? Its text tells, or that of its script: it may be gone before anybody looks. */
+  /** Has it started something that should run on? Its text tells: it may be gone before anybody looks. */
   async #leavesProcess(): Promise<boolean> {
-    const script = this.#command.match(/[\w./~-]+\.sh(?![\w.-])/g)?.at(-1)
-    const says = async (pattern: RegExp, lines: string) => {
-      const isTyped = pattern.test(this.#command)
-      if (!isTyped && !script) return false
-      // elsewhere than on Linux no process can be seen later
-      const look = `[ -d /proc/$$ ]${isTyped ? '' : ` && grep -qE '${lines}' ${script}`}`
-      const end = await this.#session.run(ours(look), LOOK_MS)
-      return end.state === 'free' && end.status === 0
-    }
-    if (await says(new RegExp(ELSEWHERE), ELSEWHERE)) {
+    const commands = await this.#allCommands()
+    if (!commands.some(isElsewhere)) {
+      if (this.#left.size > 0 || commands.some(({ runs }) => runs === 'in background')) return true
+    } else if (this.#left.size > 0) {
       // what is seen for a moment is the way there
-      if (this.#left.size > 0) await pause(this.#run, PAUSE_MS)
-    } else if (this.#left.size > 0 || (await says(IN_BACKGROUND, '[^&>]& *$'))) return true
+      await pause(this.#run, PAUSE_MS)
+    }
     return this.hasProcess().catch(() => false)
+  }
+
+  /** Those of its script too. None where no process could be seen later, as elsewhere than on Linux. */
+  async #allCommands(): Promise<readonly ShellCommand[]> {
+    const typed = commandsIn(this.#command)
+    const words = typed.flatMap(({ program, args }) => [program, ...args.map(({ text }) => text)])
+    const script = words.findLast((word) => word.endsWith('.sh'))
+    const look = `[ -d /proc/$$ ] && { cat ${shellWord(script ?? '/dev/null')}; :; }`
+    const end = await this.#session.run(ours(look), LOOK_MS)
+    return end.state === 'free' && end.status === 0 ? [...typed, ...commandsIn(end.output)] : []
   }
 
   /** It has started something, and nothing of that is there any more. */
@@ -145,11 +148,14 @@ class Launch {
   }
 
   async ownLog(): Promise<string> {
-    const [, named] = /[^&]>>?\s*([^\s&|;<>()]+)/.exec(this.#command) ?? []
+    const commands = commandsIn(this.#command)
     const opened = [...this.#left.values()].findLast((path) => /^\/(?!dev\/)/.test(path))
-    const file = named ?? (opened && shq(opened))
-    const read = ours(file ? `tail -n 30 ${file}` : `${RECENT_LOGS} -exec tail -n 30 {} +`)
-    const end = await this.#session.run(read, LOOK_MS)
+    const named = commands.flatMap(({ writes }) => writes).find((name) => name !== '/dev/null')
+    const file = opened ? shq(opened) : named
+    const read = file ? `tail -n 30 ${file}` : `${RECENT_LOGS} -exec tail -n 30 {} +`
+    // with an `&` at its end, a line has led only its own programs there
+    const walk = commands.flatMap(({ program, text }) => (program === 'cd' ? `${text} >&2; ` : []))
+    const end = await this.#session.run(ours(`(${walk.join('')}${read})`), LOOK_MS)
     return end.state === 'free' && end.status === 0 ? end.output : ''
   }
 

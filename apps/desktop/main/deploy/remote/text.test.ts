@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { endOfCommand, lastLines, suggestMkdirFix } from './text.ts'
+import { endOfCommand, lastLines } from './text.ts'
 
 test('the end of an output is quoted without colours, blank lines and endless lines', () => {
   const output = `old\r\n\x1b[31mred\x1b[0m\r\n\r\n 45%\r 100% \r\n${'x'.repeat(600)}\r\n`
@@ -24,15 +24,4 @@ test('a reason that stands above a long trace is quoted too, and a taken port ex
     expect.stringContaining('端口被占用'),
   ])
   expect(endOfCommand({ output: 'x.KeyError: 1' })).toBe('x.KeyError: 1')
-})
-
-test.each([
-  ['cp a.jar /opt/app/lib/app.jar', 'mkdir -p /opt/app/lib && cp a.jar /opt/app/lib/app.jar'],
-  ['mv dist/ bak/', 'mkdir -p bak && mv dist/ bak/'],
-  ['cp a.jar b.jar', undefined],
-  ['cp a.jar /b.jar', undefined],
-  ['cat /opt/app/x', undefined],
-  ['cp a /srv/b && rm -rf /srv/old', undefined],
-])('%s after a missing folder → %s', (command, repaired) => {
-  expect(suggestMkdirFix(command, 'cannot create: No such file or directory')).toBe(repaired)
 })

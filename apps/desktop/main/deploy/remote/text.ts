@@ -40,13 +40,3 @@ export function endOfCommand({ note, output }: { readonly note?: string; readonl
 /** What programs say when they have failed, also in the middle of a line of commands that ends well. */
 export const CMD_ERR_RE =
   /cannot create|No such file or directory|Permission denied|command not found|Read-only file system|No space left on device|Connection refused|Connection timed out/i
-
-/** The command with the folder made before it, where only that was missing. */
-export function suggestMkdirFix(command: string, output: string): string | undefined {
-  if (!output.includes('No such file or directory') || !/^(?:cp|mv|rsync|tar|unzip|install)\s/.test(command))
-    return undefined
-  if (/[|;&<>]/.test(command)) return undefined
-  const target = command.trim().split(/\s+/).at(-1) ?? ''
-  const folder = target.endsWith('/') ? target.slice(0, -1) : target.slice(0, Math.max(0, target.lastIndexOf('/')))
-  return folder && folder !== '.' ? `mkdir -p ${folder} && ${command}` : undefined
-}

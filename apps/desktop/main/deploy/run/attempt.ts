@@ -1,8 +1,8 @@
 import { type DeployStep, shellWord } from '@kelvaron/shared'
 import type { StepVerdict } from '../advice/llm.ts'
-import { CMD_ERR_RE, suggestMkdirFix } from '../remote/text.ts'
+import { CMD_ERR_RE } from '../remote/text.ts'
 import type { CommandResult, MainSession } from '../remote/transport.ts'
-import { otherScript } from './commands.ts'
+import { otherScript, suggestMkdirFix } from './commands.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 
 /** How one try of a card's command has gone. */

@@ -1,21 +1,30 @@
-import { type DeployStep, versionStamp } from '@kelvaron/shared'
-import { commandsIn } from '@kelvaron/shared/command-line'
+import { type DeployStep, shellWord, versionStamp } from '@kelvaron/shared'
+import { commandsIn, readShellWords } from '@kelvaron/shared/command-line'
+import { RUNS_LINES } from '../remote/command-rules.ts'
 
-/** Brings a service up. It may never give the prompt back, so it gets a session of its own. */
-const STARTS =
-  /start[\w.-]*\.sh\b|(?:systemctl|supervisorctl)\s+(?:re)?start\b|pm2\s+(?:start|restart|reload)\b|docker(?:\s+compose)?\s+(?:up|restart)\b|\bnohup\s/
+/** Behind these programs, the words that bring a service up. */
+const STARTS = new Map([
+  ['systemctl', /^(?:re)?start$/],
+  ['supervisorctl', /^(?:re)?start$/],
+  ['pm2', /^(?:start|restart|reload)$/],
+  ['docker', /^(?:up|restart)$/],
+])
+const START_SCRIPT = /start[\w.-]*\.sh$/
 /** In other cards than those for services these do a job, whose end the next command has to wait for. */
-const RUNS = /run[\w.-]*\.sh\b/
+const RUN_SCRIPT = /run[\w.-]*\.sh$/
 const WITHOUT_SERVICES: readonly DeployStep['kind'][] = ['backup', 'health', 'gc']
-/** These handle a start script as a file, speak of it, or end what it has started. */
-const RUNS_NONE =
-  /^(?:cp|mv|rm|ln|ls|cat|chmod|chown|mkdir|tar|zip|unzip|sed|dos2unix|grep|test|\[\[?|touch|tail|head|echo|wget|curl|git|ps|pgrep|pkill|kill)$/
 
+/** Does it bring a service up? That may never give the prompt back, so others look whether it is ready. */
 export function isStartCommand(command: string, kind: DeployStep['kind']): boolean {
   if (WITHOUT_SERVICES.includes(kind)) return false
-  return commandsIn(command).some(({ program, args, manner, text }) => {
-    if (RUNS_NONE.test(program) || /^(?:stop|status)$/.test(args.at(-1)?.text ?? '')) return false
-    return STARTS.test(`${manner} ${text}`) || (kind === 'restart' && RUNS.test(text))
+  return commandsIn(command).some(({ program, args, manner }) => {
+    const words = args.map(({ text }) => text)
+    if (/^(?:stop|status)$/.test(words.at(-1) ?? '')) return false
+    if (/\bnohup\b/.test(manner) || START_SCRIPT.test(program)) return true
+    if (kind === 'restart' && RUN_SCRIPT.test(program)) return true
+    return words.some(
+      (word) => STARTS.get(program)?.test(word) || (RUNS_LINES.test(program) && isStartCommand(word, kind)),
+    )
   })
 }
 
@@ -42,7 +51,9 @@ const KEEPS_RIGHTS = /\s-(?:[a-zA-Z]*[ap]|-archive|-preserve)/
  * keeps owner and rights, or the web server could not read the site that comes back.
  */
 export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: string): string {
-  const cmd = command.trim().replace(/^mkdir\s+(?=[^\s-])/, 'mkdir -p ')
+  const cmd = commandsIn(command)
+    .filter(({ program }) => program === 'mkdir')
+    .reduce((line, { text }) => line.replace(text, () => text.replace(/^(\S+)\s+(?=[^\s-])/, '$1 -p ')), command.trim())
   const [, before = '', typed = ''] = BEHIND_OTHERS.exec(cmd) ?? []
   // a stamp behind a redirection or a further command would hit the wrong word
   if (kind !== 'backup' || !typed || /[|;&<>]/.test(typed)) return cmd
@@ -58,6 +69,15 @@ export function hardenCommand(command: string, kind: DeployStep['kind'], stamp: 
 function stamped(path: string, stamp: string): string {
   const extension = /\.[^./\\]+$/.exec(path)?.[0] ?? ''
   return `${path.slice(0, path.length - extension.length)}-${stamp}${extension}`
+}
+
+/** The command with the folder made before it, where only that was missing. */
+export function suggestMkdirFix(command: string, output: string): string | undefined {
+  const words = readShellWords(command)?.map(({ text }) => text) ?? []
+  const mayLack =
+    output.includes('No such file or directory') && /^(?:cp|mv|rsync|tar|unzip|install)$/.test(words[0] ?? '')
+  const [, folder = '.'] = /^(.+)\/[^/]*$/.exec(words.at(-1) ?? '') ?? []
+  return mayLack && folder !== '.' ? `mkdir -p ${shellWord(folder)} && ${command}` : undefined
 }
 
 const SAMPLE_WORDS = /示例|示意|当前时间|当天|动态|自动生成|每次生成/

@@ -5,8 +5,8 @@ import { inOneLine } from '../remote/shell-code.ts'
 
 /** What backups and ways back have in common: plain `cp` and `mv`, as they are typed. */
 
-/** A word as it is typed, quotes included. An option is none. */
-export const WORD = `(?!-)(?:[^\\s'"\\\\]|\\\\.|'[^']*'|"[^"]*")+`
+/** A word as it is typed, quotes included. An option is none, nor is `!(logs)`: back there it would name other files. */
+export const WORD = `(?!-)(?:[^\\s'"\\\\()]|\\\\.|'[^']*'|"[^"]*")+`
 export const SUDO = '(?:sudo\\s+(?:-n\\s+)?)?'
 /** `cp -a `, from where, and to where. */
 export const COPY = new RegExp(`^((?:cp|mv)\\s+(?:-[a-zA-Z]+\\s+)*)(${WORD})\\s+(${WORD})$`)

@@ -2,7 +2,6 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type DeployStep, deployStep, read } from '@kelvaron/shared'
-import { cdTargetOf } from '@kelvaron/shared/command-line'
 import { afterEach, describe, expect, test } from 'vitest'
 import { notesLookInstructive, stripExperienceNotes } from '../advice/step-notes.ts'
 import {
@@ -13,7 +12,6 @@ import {
   parseReadyPid,
   readyLogMarker,
 } from '../remote/readiness.ts'
-import { hasOnlyShown, isFine } from '../remote/ssh.ts'
 import {
   hardenCommand,
   hasNoSource,
@@ -23,6 +21,7 @@ import {
   RunStamps,
   stampFromNotes,
   stepWaitMs,
+  suggestMkdirFix,
 } from './commands.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 
@@ -41,6 +40,7 @@ describe('commands', () => {
     'docker restart web',
     'supervisorctl restart app',
     'nohup java -jar app.jar &',
+    'docker compose -f prod.yml up -d',
     'chmod +x start.sh && ./start.sh',
     'sh run.sh stop; sh run.sh start',
     'if [ -f start.sh ]; then sh start.sh; fi',
@@ -57,6 +57,7 @@ describe('commands', () => {
     'kill $(ps -ef | grep start.sh | cut -c9-15); sleep 1',
     'sleep 5 && tail nohup.out',
     'cp -a /srv/app/restart.sh /srv/bak/',
+    'scp bin/start.sh node2:bin/',
     'systemctl status nginx',
   ])('%s does not', (command) => expect(isStartCommand(command, 'restart')).toBe(false))
 
@@ -76,27 +77,6 @@ describe('commands', () => {
   })
 
   test.each([
-    ['cd app; sudo -u app pkill -f app.jar', true],
-    ['ps -ef | grep app.jar | grep -v grep', true],
-    ['[[ -f pid ]] && kill $(cat pid)', true],
-    ['test -f app.jar', false],
-    ['./test', false],
-    ['if grep -q x a; then ./deploy; fi', false],
-  ])('%s says nothing and fails: it may only have found nothing: %s', (command, may) =>
-    expect(isFine({ state: 'free', status: 1, output: '' }, command)).toBe(may),
-  )
-
-  test.each([
-    ['tail -n 3 app.log', 'db: Connection refused', true],
-    ['cd logs && sudo cat app.log | grep -i error', 'open a: Permission denied', true],
-    ['cat gone; cat app.log', 'cat: gone: No such file or directory\nup', false],
-    ['sh stop.sh; tail app.log', 'db: Connection refused', false],
-    ['cat a >b', 'a: Permission denied', false],
-  ])('%s only shows that somebody else has failed: %s: %s', (command, output, may) =>
-    expect(hasOnlyShown({ state: 'free', status: 0, output }, command)).toBe(may),
-  )
-
-  test.each([
     ['sh strat.sh', 'sh start.sh', true],
     ['sh start1.sh', 'sh start2.sh', false],
     ['sh start-a.sh', 'sh start-b.sh', false],
@@ -106,15 +86,21 @@ describe('commands', () => {
   )
 
   test.each([
-    ['cd /data/app', '/data/app'],
-    ["cd '/data/my app' && ls", '/data/my app'],
-    ['cd bin', 'bin'],
-    ['cdrecord x', undefined],
-  ])('%s goes to %s', (command, folder) => expect(cdTargetOf(command)).toBe(folder))
+    ['cp a.jar /opt/app/lib/app.jar', 'mkdir -p /opt/app/lib && cp a.jar /opt/app/lib/app.jar'],
+    ['mv dist/ bak/', 'mkdir -p bak && mv dist/ bak/'],
+    ["cp a '~/my app/b'", "mkdir -p ~/'my app' && cp a '~/my app/b'"],
+    ['cp a.jar b.jar', undefined],
+    ['cp a.jar /b.jar', undefined],
+    ['cat /opt/app/x', undefined],
+    ['cp a /srv/b && rm -rf /srv/old', undefined],
+  ])('%s after a missing folder → %s', (command, repaired) => {
+    expect(suggestMkdirFix(command, 'cannot create: No such file or directory')).toBe(repaired)
+  })
 
   test.each([
     ['mkdir logs', 'custom', 'mkdir -p logs'],
     ['mkdir -m 700 logs', 'custom', 'mkdir -m 700 logs'],
+    ['cd app && sudo mkdir $LOGS && mkdir -p x', 'custom', 'cd app && sudo mkdir -p $LOGS && mkdir -p x'],
     ['cp app-0.1.0.jar bak/app-0.1.0.jar', 'backup', `cp -pf app-0.1.0.jar bak/app-0.1.0-${STAMP}.jar`],
     ['cp -r conf bak/conf', 'backup', `cp -p -r conf bak/conf-${STAMP}`],
     ['cp app.jar bak/app-v20260902-1725.jar', 'backup', `cp -pf app.jar bak/app-${STAMP}.jar`],

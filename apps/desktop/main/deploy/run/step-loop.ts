@@ -1,7 +1,7 @@
 import { type DeployStep, nameInPath } from '@kelvaron/shared'
-import { commandsIn, conditionOf } from '@kelvaron/shared/command-line'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
+import { conditionOf, entersOnly } from '../remote/command-rules.ts'
 import { isBlankProbe } from '../remote/readiness.ts'
 import { endOfCommand } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
@@ -57,8 +57,7 @@ export class StepLoop {
       }
       const hasPassed = await this.#runCommand(step, prepared, place)
       const isLast = place === prepared.commands.length - 1
-      const wasToEnter = commandsIn(command).every(({ program }) => program === 'cd')
-      if (!hasPassed && !isLast && (step.kind === 'gc' || wasToEnter)) {
+      if (!hasPassed && !isLast && (step.kind === 'gc' || entersOnly(command))) {
         // the others were meant for that folder, not for whichever the shell is in
         report.warn(step.id, `「${step.name}」没能进入目录，或清理没有完成，其余命令已跳过`)
         break

@@ -166,7 +166,7 @@ export function parseBackupStep({ commands }: Pick<DeployStep, 'commands'>): Dep
 /** None when the shell has something to fill in, other than the content of a folder. */
 function plainWords(command: string): string[] | undefined {
   const words = readShellWords(command)
-  const isPlain = ({ text, isLiteral }: ShellWord) => isLiteral || /^[^$`*?[{]*\/\*$/.test(text)
+  const isPlain = ({ text, isLiteral }: ShellWord) => isLiteral || /^[^$`*?[{(]*\/\*$/.test(text)
   return words?.every(isPlain) ? words.map(({ text }) => text) : undefined
 }
 

@@ -5,6 +5,9 @@ import type { StepCommands } from './step-commands.ts'
 
 export const WORK_FOLDER_NOTE = '进入工作目录（后续命令在此目录执行）'
 
+/** `tar zxvf` does it as well as `tar -C site -xf`. */
+export const UNPACKS = /^(?:unzip|unrar|7z\s+x|tar\s+(?:(?:.*\s)?-)?\w*x)/
+
 export function workDirStepCommands({ dir = '', cmdsText = '' }: DeployStepParams): StepCommands {
   const lines = cmdsText
     .split('\n')

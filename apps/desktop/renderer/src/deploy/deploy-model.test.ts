@@ -8,7 +8,7 @@ import {
   stepParamsToCommands,
 } from './deploy-model.ts'
 import { AT_LOGIN, placeAfter, resolveCdFolder } from './remote-path.ts'
-import { extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
+import { autoNoteForCommand, extractRehearsalCommands, stepCommandsToText, stepTextToCommands } from './step-text.ts'
 
 function card(kind: DeployStepKind, params: DeployStepParams): DeployStep {
   return { id: 'st_1', kind, name: '', commands: [], notes: [], params }
@@ -130,9 +130,19 @@ test.each<[string, string[]]>([
   ['cd $APP\n./run.sh', ['cd ~', 'cd $APP', './run.sh']],
   ['cd /srv || exit\ncd app\n./run.sh', ['cd /srv || exit', 'cd /srv/app', './run.sh']],
   ['cat log\necho on > /srv/flag\ntail -f log | grep x', ['echo on > /srv/flag']],
+  ['ls | wc -l\nls *.log | xargs rm', ['ls *.log | xargs rm']],
 ])('takes from what was typed, %j, the commands that do something', (record, commands) => {
   expect(extractRehearsalCommands(record).commands).toEqual(commands)
 })
+
+test.each([
+  ['cd /opt/app', '进入工作目录（后续命令在此目录执行）'],
+  ['cd /opt/app && ./start.sh', '执行脚本'],
+  ['ls -t | tail -n +6 | xargs rm -rf', '删除文件（清理旧日志/旧版本）'],
+  ['tar -czf /bak/site.tgz site', '打包文件'],
+  ['tar zxvf site.tgz', '解压制品'],
+  ['echo "systemctl stop app"', undefined],
+])('%s is noted as %s', (command, note) => expect(autoNoteForCommand(command)).toBe(note))
 
 test.each([
   [['cd /srv', 'cd /opt && ls', 'cd app'], '/opt/app'],

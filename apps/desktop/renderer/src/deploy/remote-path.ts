@@ -43,7 +43,7 @@ export function fromHome(folder: string | undefined, home: string): string | und
 /** The same place for a line that leads nowhere else. */
 export function placeAfter(place: ShellPlace, line: string): ShellPlace {
   return commandsIn(line)
-    .filter(({ program, joint, isApart }) => program === 'cd' && joint !== '||' && !isApart)
+    .filter(({ program, joint, runs }) => program === 'cd' && joint !== '||' && runs === 'in turn')
     .reduce(({ folder, before }, { args }): ShellPlace => {
       const target = args.map(({ text }) => text).join(' ') || '~'
       if (target === '-') return { folder: before, before: folder }

@@ -1,6 +1,6 @@
 import { shellWord } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
-import { WORK_FOLDER_NOTE } from './cards.ts'
+import { UNPACKS, WORK_FOLDER_NOTE } from './cards.ts'
 import { AT_LOGIN, placeAfter } from './remote-path.ts'
 import type { StepCommands } from './step-commands.ts'
 
@@ -30,42 +30,44 @@ export function stepTextToCommands(text: string): StepCommands {
   return written
 }
 
-/** The first that matches says what a typed command is for. */
+/** The first that matches one of a line's commands says what the line is for. */
 const NOTES: readonly (readonly [RegExp, string])[] = [
-  [/^cd\s/, WORK_FOLDER_NOTE],
+  [/^(?:ba)?sh\s|^\S*\.sh\b/, '执行脚本'],
+  [/^systemctl\s+stop/, '停止服务，避免更新时文件被占用'],
+  [/^systemctl\s+(?:re)?start/, '重启服务，加载新版本'],
+  [/^pm2\s+(?:restart|start|reload)/, '重启 Node 进程（pm2）'],
+  [/^docker\s+compose\s.*\bup\b/, '重建并启动容器'],
+  [/^git\s+pull/, '拉取最新代码'],
+  [/^\S*(?:mvnw?|gradlew?)\b/, '构建 Java 制品'],
+  [/^(?:p?npm|yarn)\s+(?:run\s+)?build/, '构建前端制品'],
+  [/^ln\s+-s/, '切换软链指向新版本（回滚 = 切回）'],
+  [/^cp\s.*(?:releases|backup|bak)/, '复制备份当前版本'],
+  [/^cp\s/, '复制文件到发布目录'],
+  [/^mv\s/, '移动文件（更新/归位）'],
+  [/^rsync\s/, '同步文件到目标目录'],
+  [UNPACKS, '解压制品'],
+  [/^(?:tar|zip)\s/, '打包文件'],
+  [/^mkdir\s/, '创建目录'],
+  [/^(?:curl|wget)\s/, '健康检查：确认服务正常响应'],
+  [/\bnginx\s+-s\s+reload/, '重载 Nginx 配置'],
+  [/^rm\s/, '删除文件（清理旧日志/旧版本）'],
   [/^(?:ls|ll)\b/, '查看目录内容（人工确认用，可删）'],
   [/^pwd\b/, '显示当前目录（可删）'],
-  [/^rm\s/, '删除文件（清理旧日志/旧版本）'],
-  [/^sh\s|^\.\/.*\.sh\b|bash\s/, '执行脚本'],
-  [/systemctl\s+stop/, '停止服务，避免更新时文件被占用'],
-  [/systemctl\s+(?:re)?start/, '重启服务，加载新版本'],
-  [/pm2\s+(?:restart|start|reload)/, '重启 Node 进程（pm2）'],
-  [/docker\s+compose\s+up/, '重建并启动容器'],
-  [/git\s+pull/, '拉取最新代码'],
-  [/\b(?:mvn|gradle)\b/, '构建 Java 制品'],
-  [/(?:npm|yarn)\s+(?:run\s+)?build/, '构建前端制品'],
-  [/ln\s+-s/, '切换软链指向新版本（回滚 = 切回）'],
-  [/(?:^cp\s|cp\s+-).*(?:releases|backup|bak)|(?:releases|backup|bak).*cp\s+-/, '复制备份当前版本'],
-  [/^cp\s|cp\s+-/, '复制文件到发布目录'],
-  [/^mv\s/, '移动文件（更新/归位）'],
-  [/rsync/, '同步文件到目标目录'],
-  [/tar\s+-|unzip/, '解压制品'],
-  [/mkdir/, '创建目录'],
-  [/^(?:curl|wget)\b/, '健康检查：确认服务正常响应'],
-  [/nginx\s+-s\s+reload/, '重载 Nginx 配置'],
 ]
 
-export function autoNoteForCommand(command: string): string | undefined {
-  return NOTES.find(([pattern]) => pattern.test(command))?.[1]
+export function autoNoteForCommand(line: string): string | undefined {
+  const commands = commandsIn(line)
+  if (commands.every(({ program }) => program === 'cd')) return WORK_FOLDER_NOTE
+  return NOTES.find(([pattern]) => commands.some(({ text }) => pattern.test(text)))?.[1]
 }
 
 const LOOKS_AROUND = /^(?:ls|ll|pwd|echo|cat|tail|head|vim|vi|nano|exit|logout|clear)$/
-/** With what the one before it has found. */
-const DOES_SOMETHING = /^(?:tee|sh|bash|xargs)$/
+/** What the one before them has found. */
+const SHOWS_PART = /^(?:[efz]?grep|sort|uniq|wc|cut|awk|sed|tr|less|more)$/
 
 function isNavigationNoise(line: string): boolean {
   return commandsIn(line).every(({ program, joint, writes }) => {
-    const isHarmless = joint === '|' ? !DOES_SOMETHING.test(program) : LOOKS_AROUND.test(program)
+    const isHarmless = LOOKS_AROUND.test(program) || (joint === '|' && SHOWS_PART.test(program))
     return isHarmless && writes.every((file) => file === '/dev/null')
   })
 }

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { cdTargetOf, conditionOf, isFine, mayGoOn, mayOpenShell } from './command-rules.ts'
+
+test.each([
+  ['cd app; sudo -u app pkill -f app.jar', true],
+  ['ps -ef | grep app.jar | grep -v grep', true],
+  ['[[ -f pid ]] && kill $(cat pid)', true],
+  ['test -f app.jar', false],
+  ['./test', false],
+  ['if grep -q x a; then ./deploy; fi', false],
+])('%s says nothing and fails: it may only have found nothing: %s', (command, may) =>
+  expect(isFine({ status: 1, output: '' }, command)).toBe(may),
+)
+
+test.each([
+  ['tail -n 3 app.log', 'db: Connection refused', true],
+  ['cd logs && sudo cat app.log | grep -i error', 'open a: Permission denied', true],
+  ['cat gone; cat app.log', 'cat: gone: No such file or directory\nup', false],
+  ['sh stop.sh; tail app.log', 'db: Connection refused', false],
+  ['cat a >b', 'a: Permission denied', false],
+])('%s only shows that somebody else has failed: %s: %s', (command, output, may) =>
+  expect(isFine({ status: 0, output }, command)).toBe(may),
+)
+
+test.each([
+  ['kill -9 $(pgrep -f app.jar)', 2, 'bash: kill: usage: kill [-s sigspec] pid', true],
+  ["ps -ef | grep app.jar | awk '{print $2}' | xargs kill", 123, 'Usage:\n kill [options] <pid> [...]', true],
+  ['kill $(cat app.pid)', 1, 'kill: (4711) - No such process', true],
+  ['kill 1', 1, 'kill: (1) - Operation not permitted', false],
+  ['kill $(cat app.pid)', 1, 'cat: app.pid: No such file or directory\nkill: usage: kill', false],
+  ['kill $(pgrep -f app.jar) && ./start', 2, 'kill: usage: kill', false],
+])('%s ends with %s and %j: there was nobody to end: %s', (command, status, output, isNobody) =>
+  expect(isFine({ status, output }, command)).toBe(isNobody),
+)
+
+test.each([
+  ['[ -f .env ] && source .env', '[ -f .env ]'],
+  ['test -d logs && rm -r logs && mkdir logs', 'test -d logs'],
+  ['[[ -f 备份 ]] && cat 备份 | sh', '[[ -f 备份 ]]'],
+  ['test -f app.jar', undefined],
+  ['[ -f a ] && [ -f b ]', undefined],
+  ['! [ -f a ] && ./a', undefined],
+  ['[ -f a ] || ./a', undefined],
+  ['[ "$(git pull)" = new ] && ./a', undefined],
+  ['[ -f a ] && ./a; ./b', undefined],
+  ['cd a && ./b', undefined],
+])('%s does nothing without %s', (command, condition) => expect(conditionOf(command)).toBe(condition))
+
+test.each([
+  ['cd /data/app', '/data/app'],
+  ["cd '/data/my app' && ls", '/data/my app'],
+  ['cd bin', 'bin'],
+  ['cdrecord x', undefined],
+])('%s goes to %s', (command, folder) => expect(cdTargetOf(command)).toBe(folder))
+
+test.each([
+  ['sudo -i', true],
+  ['docker exec -it web bash', true],
+  ['sudo unshare -p ./enter', true],
+  ['cd /opt/docker && ./stop', false],
+])('%s may leave another shell in front: %s', (command, may) => expect(mayOpenShell(command)).toBe(may))
+
+test.each([
+  ['cd app && sleep 60', false],
+  ['./update', true],
+  ['sh update', true],
+  ['sleep 60; rm old', true],
+  ['(sleep 60)', true],
+])('%s may go on behind Ctrl-C: %s', (command, may) => expect(mayGoOn(command)).toBe(may))

@@ -1,0 +1,119 @@
+import { commandsIn } from '@kelvaron/shared/command-line'
+import { CMD_ERR_RE } from './text.ts'
+
+/** What a command means for the shell that runs it, and for the run behind it. */
+
+/** They run what they are given as lines of a shell, or are one themselves. */
+export const RUNS_LINES =
+  /^(?:su|runuser|sudo|doas|ssh|docker|podman|kubectl|nsenter|chroot|newgrp|machinectl|lxc|script|busybox|eval|source|\.|(?:ba|da|a|z|k)?sh)$/
+
+/** May it leave another shell in front? The next commands are meant for that one. Root may get there in many a way. */
+export const mayOpenShell = (command: string) =>
+  commandsIn(command).some(({ program, manner }) => RUNS_LINES.test(program) || /\b(?:sudo|doas)\b/.test(manner))
+
+/** The client obeys Ctrl-C, and what it has started elsewhere goes on where that has no terminal. */
+export const runsElsewhere = (command: string) =>
+  commandsIn(command).some(({ text }) => /^(?:(?:docker|podman|kubectl)\s+exec|ssh)\s+(?!-\w*t)/.test(text))
+
+/** About a file that the command names itself, such as `cp: overwrite 'a.jar'?`, and not one that a script comes to. */
+export function isAboutOwnFile(line: string, command: string): boolean {
+  const [, asking] = /^(cp|mv|rm): .*[?？]\s*$/.exec(line) ?? []
+  return asking !== undefined && commandsIn(command).some(({ program }) => program === asking)
+}
+
+export const leavesShell = (command: string) =>
+  commandsIn(command).some(({ program }) => /^(?:exit|logout)$/.test(program))
+
+/** Simple shells can't list their functions. */
+export const mayDefineFunction = (command: string) =>
+  /\(\s*\)/.test(command) || commandsIn(command).some(({ program }) => /^(?:\.|source|eval)$/.test(program))
+
+/** The folder that a command enters first. */
+export function cdTargetOf(command: string): string | undefined {
+  const [first] = commandsIn(command)
+  return first?.program === 'cd' ? first.args.at(-1)?.text : undefined
+}
+
+/** All that it does besides walking about. */
+const doingsOf = (command: string) => commandsIn(command).filter(({ program }) => program !== 'cd')
+
+export const entersOnly = (command: string) => doingsOf(command).length === 0
+
+/** These show what comes, for ever, and change nothing. */
+const SHOWS_ON =
+  /^(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|pm2\s+logs?|less\s|more\s|watch\s|top\b)/
+
+export function onlyReads(command: string): boolean {
+  const [first, ...others] = doingsOf(command)
+  return first !== undefined && SHOWS_ON.test(first.text) && others.every(({ joint }) => joint === '|')
+}
+
+/**
+ * Behind a program that takes Ctrl-C and ends by itself, the shell goes on with the rest of the line, and so does a script:
+ * what is started by its path may be one.
+ */
+export function mayGoOn(command: string): boolean {
+  const [first, ...others] = doingsOf(command)
+  if (!first) return false
+  return first.runs !== 'in turn' || others.length > 0 || /[./]/.test(first.program) || RUNS_LINES.test(first.program)
+}
+
+/** Nothing but its status can be meant by it. */
+const ONLY_TESTS = /^(?:test|\[\[?)$/
+
+/**
+ * The condition of `[ -f .env ] && source .env`: where it doesn't hold, the line does nothing and ends with 1, as if it had
+ * failed.
+ */
+export function conditionOf(command: string): string | undefined {
+  const [first, ...others] = commandsIn(command)
+  if (first?.runs !== 'in turn' || !ONLY_TESTS.test(first.program)) return undefined
+  // `[ "$(git pull)" = new ]` does something itself, and would not do it twice
+  if (!command.trim().startsWith(first.text) || /[`(]/.test(first.text)) return undefined
+  const dependsOnIt = others.every(({ joint }) => joint === '&&' || joint === '|')
+  return dependsOnIt && others.some(({ program }) => !ONLY_TESTS.test(program)) ? first.text : undefined
+}
+
+/** With status 1 and nothing to say these have just found nothing. */
+const LOOKS_FOR = /^(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command)$/
+/** These never fail without a word, so behind a search that has found nothing they have not run at all. */
+const FAILS_ALOUD = /^(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)$/
+
+/**
+ * Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called, nor is
+ * `test -f app.jar`: nothing may follow it where that fails.
+ */
+function mayHaveFoundNothing(command: string): boolean {
+  const all = commandsIn(command)
+  const begin = all.findLastIndex(({ joint }) => /^(?:;|\|\||)$/.test(joint))
+  const last = all.slice(begin)
+  // a pipe ends as its last program does
+  const programs = last.filter((_, at) => last[at + 1]?.joint !== '|').map(({ program }) => program)
+  return (
+    programs.some((program) => LOOKS_FOR.test(program)) &&
+    programs.every((program) => LOOKS_FOR.test(program) || FAILS_ALOUD.test(program)) &&
+    !programs.every((program) => ONLY_TESTS.test(program))
+  )
+}
+
+/** What `kill $(pgrep …)` says where nothing runs. */
+const NOBODY_THERE = /usage|用法|not enough arguments|whom to kill|no such process|没有那个进程/i
+
+/** They print what others have written. */
+const SHOWS_TEXT = /^(?:cd|echo|cat|tail|head|less|more|[efz]?grep)$/
+/** Of a failure of its own a program says who it is. */
+const OWN_WORDS = /^(?:-?\w*sh|cd|cat|tail|head|less|more|\w*grep): /
+
+/** A log may tell of failures without `tail` having failed. */
+function hasOnlyShown(command: string, output: string): boolean {
+  const showsText = commandsIn(command).every(({ program, writes }) => SHOWS_TEXT.test(program) && writes.length === 0)
+  return showsText && !output.split('\n').some((line) => OWN_WORDS.test(line) && CMD_ERR_RE.test(line))
+}
+
+/** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
+export function isFine({ status, output }: { readonly status: number; readonly output: string }, command: string) {
+  if (status === 0) return !CMD_ERR_RE.test(output) || hasOnlyShown(command, output)
+  if (status === 1 && output === '') return mayHaveFoundNothing(command)
+  const isEndingNobody = commandsIn(command).at(-1)?.program === 'kill' && NOBODY_THERE.test(output)
+  return isEndingNobody && !CMD_ERR_RE.test(output)
+}
