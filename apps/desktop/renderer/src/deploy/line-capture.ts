@@ -1,4 +1,5 @@
 import { isTerminalReport, REMOTE_PROMPT, stripControlSequences } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import type { ShownLine } from '../emulator/shown-line.ts'
 
 /** What a chunk of output holds when the remote shell has come to its prompt. */
@@ -161,7 +162,7 @@ export class LineCapture {
     if (command.endsWith('\\')) return
     const whole = this.#continued
     this.#continued = ''
-    if (/^cd\b/.test(whole)) this.#leaving = whole
+    if (commandsIn(whole)[0]?.program === 'cd') this.#leaving = whole
     else this.#onCommand(whole)
   }
 }

@@ -1,5 +1,7 @@
 import { type DeployStep, isInside, type ProjectProfile } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { effectiveBackupParams } from './backup-card.ts'
+import { UNPACKS } from './cards.ts'
 import { hasUploadStep, stepParamsToCommands } from './deploy-model.ts'
 import {
   boundBuild,
@@ -174,29 +176,25 @@ function backsUpIntoItself({ kind, params }: DeployStep, home: string): boolean 
   return kind === 'backup' && isInside(params?.backupRoot, params?.srcDir, home)
 }
 
-const DOCKER_LINE = /^docker\s+(?:restart|stop|start|kill|rm)\b/i
 const PLACEHOLDER = /[<〔【]|容器名|container[_-]?name/i
 
 function checkDockerLines(steps: readonly DeployStep[]): CheckItem[] {
   return steps.flatMap(commandLinesOf).flatMap((line) => {
-    if (!DOCKER_LINE.test(line)) return []
-    const container = line
-      .replace(DOCKER_LINE, '')
-      .replace(/(^|\s)(?:-t|--time|--timeout)[\s=]+\d+/g, '$1')
-      .replace(/(^|\s)--?[a-z-]+/gi, '$1')
-      .trim()
-    if (!container) {
+    const handled = commandsIn(line).find(({ text }) => /^docker\s+(?:restart|stop|start|kill|rm)\b/.test(text))
+    if (!handled) return []
+    if (PLACEHOLDER.test(line)) {
       return bad(
-        `重启命令「${line}」没写容器名——执行时会报 requires at least 1 argument`,
-        'docker restart <你的容器名>',
+        `重启命令「${line}」里的容器名还是占位符/说明文字——要换成服务器上真实的容器名`,
+        'docker ps --format "{{.Names}}" 先确认真实容器名',
       )
     }
-    return PLACEHOLDER.test(container)
-      ? bad(
-          `重启命令「${line}」里的容器名还是占位符/说明文字——要换成服务器上真实的容器名`,
-          'docker ps --format "{{.Names}}" 先确认真实容器名',
-        )
-      : []
+    const [, ...words] = handled.args.map(({ text }) => text)
+    const isNamed = words.some(
+      (word, at) => !word.startsWith('-') && !/^-(?:t|-time|-timeout)$/.test(words[at - 1] ?? ''),
+    )
+    return isNamed
+      ? []
+      : bad(`重启命令「${line}」没写容器名——执行时会报 requires at least 1 argument`, 'docker restart <你的容器名>')
   })
 }
 
@@ -206,25 +204,28 @@ function commandLinesOf({ kind, params }: DeployStep): string[] {
   return lines.filter((line) => line && !line.startsWith('#'))
 }
 
-const RELATIVE_START = /^\s*(?:\.\/|(?:sh|bash)\s+\S+\.sh|java\s+-jar\s+\S+\.jar|python3?\s+\S+\.py)/
-/** With a full path it doesn't matter where the command runs. */
-const FULL_PATH = /^\s*\S+\s+(?:-jar\s+)?["']?[/~$]/
-
 function startsRelative(step: DeployStep): boolean {
   if (step.params?.dir?.trim()) return false
-  return commandLinesOf(step).some((line) => RELATIVE_START.test(line) && !FULL_PATH.test(line))
+  const commands = commandLinesOf(step).flatMap(commandsIn)
+  const entering = commands.findIndex(({ program }) => program === 'cd')
+  return commands.slice(0, entering < 0 ? undefined : entering).some(({ program, args }) => {
+    if (!/^(?:sh|bash|java|python3?)$/.test(program)) return program.startsWith('./')
+    const file = args.find(({ text }) => /\.(?:sh|jar|py)$/.test(text))
+    return file !== undefined && !/^[/~$]/.test(file.text)
+  })
 }
 
-const IN_FRONT = /^(?:node|python3?|java|npm (?:run )?start|yarn start|pnpm start)\b(?!.*&$)/
+const IN_FRONT = /^(?:node|python3?|java|npm (?:run )?start|yarn start|pnpm start)\b/
 
 /** A service in the foreground keeps the command line to itself, so a run can't know that the start is over. */
 function checkForeground({ kind, name, params }: DeployStep): CheckItem[] {
   const line = kind === 'restart' ? params?.cmdsText?.trim().split('\n').at(-1)?.trim() : undefined
-  if (!line || !IN_FRONT.test(line)) return []
+  const last = commandsIn(line ?? '').at(-1)
+  if (!line || last?.runs !== 'in turn' || /\bnohup\b/.test(last.manner) || !IN_FRONT.test(last.text)) return []
   return [
     warn(
       `「${name}」的 ${line} 会占住命令行——每次发布等 90 秒后都要你确认它就是服务`,
-      `先停掉旧的，再放到后台运行：nohup ${line} > service.log 2>&1 &`,
+      `先停掉旧的，再放到后台运行：${line.slice(0, last.at)}nohup ${last.text} > service.log 2>&1 &`,
     ),
   ]
 }
@@ -240,10 +241,10 @@ function relativeFoldersOf({ name, params = {} }: DeployStep): CheckItem[] {
 }
 
 const ARCHIVE = /\.(?:zip|tar|tgz|tar\.gz|7z|rar)$/i
-const UNPACKS = /\b(?:unzip|7z\s+x|unrar|tar\s+(?:-[a-z]*)?x)/i
 
 function checkArchives(steps: readonly DeployStep[]): CheckItem[] {
-  if (UNPACKS.test(steps.flatMap((step) => stepParamsToCommands(step).commands).join('\n'))) return []
+  const commands = steps.flatMap((step) => stepParamsToCommands(step).commands).flatMap(commandsIn)
+  if (commands.some(({ text }) => UNPACKS.test(text))) return []
   return steps.flatMap(({ kind, params }) => {
     const dest = params?.dest?.trim() ?? ''
     if (kind !== 'upload' || !ARCHIVE.test(dest)) return []

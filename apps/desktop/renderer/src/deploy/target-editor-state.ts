@@ -1,4 +1,5 @@
 import type { DeployStep, DeployStepParams, DeployTarget, ProjectProfile } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { composeBackupNote } from './backup-card.ts'
 import { parseWorkDirStep } from './cards.ts'
 import {
@@ -197,7 +198,7 @@ export function applyRehearsal(form: EditorForm, id: string, { commands, notes }
       }
       const lines = commands.map((command) => command.trim())
       const read = parseWorkDirStep({ commands: lines }) ?? { dir: '', cmdsText: lines.join('\n') }
-      const keepsDir = !read.dir && lines.length > 0 && !lines[0]?.startsWith('cd ')
+      const keepsDir = !read.dir && lines.length > 0 && commandsIn(lines[0] ?? '')[0]?.program !== 'cd'
       const dir = keepsDir ? (step.params?.dir ?? '') : read.dir
       return withCommands({ ...step, params: { ...step.params, cmdsText: read.cmdsText, dir } })
     }),

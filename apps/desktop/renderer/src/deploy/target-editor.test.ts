@@ -189,12 +189,16 @@ describe('the check finds', () => {
     ['a flow that does nothing', [card('restart'), card('health')], /什么也不会做/],
     ['a container without a name', [upload(), restart('docker restart -t 30')], /「docker restart -t 30」没写容器名/],
     ['no fault in a named container', [upload(), restart('docker restart -t 30 web')], undefined],
+    ['that also behind others', [upload(), restart('sleep 1 && sudo docker restart')], /「sleep .*」没写容器名/],
     ['a name still to be filled in', [upload(), restart('docker restart <容器名>')], /占位符/],
     ['a script that is not there', [upload(), restart('./restart.sh', '')], /相对路径/],
+    ['a program that is not there', [upload(), restart('nohup java -Xmx1g -jar a.jar &', '')], /相对路径/],
     ['no fault in a full path', [upload(), restart('sh /srv/app/restart.sh', '')], undefined],
+    ['no fault where it is entered before', [upload(), restart('cd /srv/app\n./restart.sh', '')], undefined],
     ['a folder without its beginning', [upload('srv/app')], /「srv\/app」不是完整路径/],
     ['an archive that nobody unpacks', [upload('/srv/app/site.zip')], /压缩包（\/srv\/app\/site.zip）/],
     ['no fault where it is unpacked', [upload('/srv/app/site.zip'), restart('unzip -o site.zip')], undefined],
+    ['no fault where tar does it', [upload('/srv/app/site.tar.gz'), restart('tar zxvf site.tar.gz')], undefined],
     ['an upload before the backup', [upload(), backup()], /排在「云端备份」之前/],
     ['an upload after the update', [card('update', { dir: '/srv' }), upload()], /排在「更新部署」之后/],
     [
@@ -214,6 +218,19 @@ describe('the check finds', () => {
     if (fault) expect(faults.map(({ text }) => text).join('\n')).toMatch(fault)
     else expect(faults).toEqual([])
   })
+})
+
+test.each([
+  ['cd bin && java -jar app.jar', 'cd bin && nohup java -jar app.jar > service.log 2>&1 &'],
+  ['node app.js &', undefined],
+  ['echo "java -jar app.jar"', undefined],
+])('%s keeps the command line to itself, unless it is typed as %s', (cmdsText, better) => {
+  const items = runStructuralCheck(formOf(card('restart', { cmdsText, dir: '/srv/app' })), {
+    profile: undefined,
+    remoteDir: '',
+    home: '/home/deploy',
+  })
+  expect(items.find(({ text }) => text.includes('占住命令行'))?.suggestion?.split('：')[1]).toBe(better)
 })
 
 test.each<[string, Partial<BuildCard>, RegExp]>([
