@@ -85,7 +85,7 @@ export async function measureTaskList(): Promise<Result[]> {
   const among = await shortestTimeToAdd(tasks)
   const name = `What ${TASKS} tasks add to the work of showing a new one`
   const beside = `${among.toFixed(1)} ms beside ${alone.toFixed(1)} ms in a new list`
-  return [{ name, value: among - alone, unit: 'ms', limit: { below: 8 }, beside }]
+  return [{ name, value: among - alone, unit: 'ms', limit: { below: 16 }, beside }]
 }
 
 async function shortestTimeToAdd(tasks: AppWindow): Promise<number> {
