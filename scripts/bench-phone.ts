@@ -1,7 +1,9 @@
+import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import { anything, phoneRequests } from '@kelvaron/shared'
 import { DeviceIdentity } from '../apps/desktop/main/cloud/device-identity.ts'
@@ -11,10 +13,11 @@ import { DevServerDetect } from '../apps/desktop/main/phone/dev-server-detect.ts
 import { encodeChunks, PreviewProxy } from '../apps/desktop/main/phone/preview-proxy.ts'
 import { BridgeClient } from '../apps/desktop/main/relay/bridge-client.ts'
 import { percentile, type Result, Stage } from './bench-stage.ts'
+import './end-with-parent.mjs'
 
 const PRINTED_MEGABYTES = 30
 /** A few percent show only in many pairs of rounds, each of which other programs disturb alike. */
-const OUTPUT_ROUNDS = 12
+const OUTPUT_ROUNDS = 15
 /** The best of these is the one that other programs disturbed least. */
 const PAGE_ROUNDS = 5
 const PAGE_LENGTH = 10 * 1024 * 1024
@@ -22,8 +25,14 @@ const PAGE_LENGTH = 10 * 1024 * 1024
 const PAGES_AT_ONCE = 6
 const MEGABYTE = 1024 * 1024
 
-/** A phone that follows an agent which prints without end, and one that opens large pages. */
+/** In a process of its own: what other figures leave behind would cost more than the phone. */
 export async function measurePhone(folder: string): Promise<Result[]> {
+  const { stdout } = await promisify(execFile)(process.execPath, [import.meta.filename, folder])
+  return JSON.parse(stdout)
+}
+
+/** A phone that follows an agent which prints without end, and one that opens large pages. */
+async function measure(folder: string): Promise<Result[]> {
   const worker = new Worker(new URL('./bench-relay.ts', import.meta.url))
   const [port] = (await once(worker, 'message')) as [number]
   const access = { getCloudApiBase: () => `http://127.0.0.1:${port}`, getEffectiveToken: () => 'token' }
@@ -131,4 +140,11 @@ async function measurePages(folder: string, relay: BridgeClient, worker: Worker,
       limit: { below: 150 },
     },
   ]
+}
+
+if (import.meta.main) {
+  // the modules tell of every terminal that they open
+  console.log = () => undefined
+  const results = await measure(process.argv[2] ?? '')
+  process.stdout.write(JSON.stringify(results), () => process.exit())
 }
