@@ -110,8 +110,13 @@ function hasOnlyShown(command: string, output: string): boolean {
   return showsText && !output.split('\n').some((line) => OWN_WORDS.test(line) && CMD_ERR_RE.test(line))
 }
 
+interface Ended {
+  readonly status: number
+  readonly output: string
+}
+
 /** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
-export function isFine({ status, output }: { readonly status: number; readonly output: string }, command: string) {
+export function isFine({ status, output }: Ended, command: string): boolean {
   if (status === 0) return !CMD_ERR_RE.test(output) || hasOnlyShown(command, output)
   if (status === 1 && output === '') return mayHaveFoundNothing(command)
   const isEndingNobody = commandsIn(command).at(-1)?.program === 'kill' && NOBODY_THERE.test(output)

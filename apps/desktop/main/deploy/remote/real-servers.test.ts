@@ -101,6 +101,7 @@ test.concurrent.for(kinds)('%s: a run goes on in a fresh login as if nothing had
   expect(long).toMatchObject(kind === 'ash' ? { ok: false, output: '' } : { ok: true, output: 'whole' })
   expect(await session.sshExec('test -f none && sh -c "exit 1" # which test')).toMatchObject({ ok: false })
   expect(await session.sshExec('[ -f none ] && kill $(cat none)')).toMatchObject({ ok: true })
+  expect(await session.sshExec('kill -9 $(pgrep -f "[n]o-such-program")')).toMatchObject({ ok: true })
   await end()
   expect(stage.questions()).toEqual([])
   await nothingKept(home)
