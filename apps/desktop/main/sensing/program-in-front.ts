@@ -37,8 +37,8 @@ export class ProgramInFront {
   readonly #speaker: () => CliKind | undefined
   #answer: AgentInFront = 'unknown'
   #until = 0
-  /** The screen on which a shell was last seen. */
-  #shellRevision = -1
+  /** Where the prompt of a shell was seen at the last look; empty without one. */
+  #promptAt = ''
 
   constructor(options: {
     readonly sessionId: string
@@ -66,11 +66,12 @@ export class ProgramInFront {
    * the agent's box, where its user has copied it, so the system has the last word.
    */
   get isShell(): boolean {
-    if (!showsShell(this.#screen)) return false
+    const { row, column } = this.#screen.cursor
+    const place = showsShell(this.#screen) ? `${row}:${column}` : ''
     // what was answered before it came there says nothing of it
-    if (this.#shellRevision !== this.#screen.revision) this.forget()
-    this.#shellRevision = this.#screen.revision
-    return this.agent === 'no' || this.agent === 'unknown'
+    if (place && place !== this.#promptAt) this.forget()
+    this.#promptAt = place
+    return place !== '' && (this.agent === 'no' || this.agent === 'unknown')
   }
 
   /** Who gets what is written now: the system is asked anew, and also knows a shell whose prompt nobody else does. */
