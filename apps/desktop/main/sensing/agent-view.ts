@@ -33,8 +33,8 @@ const AGENT_LOADING_MS = 120_000
 const LEAVING_MS = 5000
 
 /**
- * What the agent of one terminal does, by its own word and by its screen, and what was noted of it before. Each answer is of
- * the moment in which it is asked for.
+ * What the agent of one terminal does, by its own word, by its screen and by what the system says of its program, and what
+ * was noted of it before. Each answer is of the moment in which it is asked for.
  */
 export class AgentView {
   readonly #screen: ScreenModel
@@ -204,17 +204,15 @@ export class AgentView {
   }
 
   /**
-   * The question is its own. Some call themselves ready, and ask then whether they may trust the folder or read a file, or
-   * whether they should go on.
+   * The dialog is a question of its own. Some call themselves ready, and ask then whether they may trust the folder or read
+   * a file, or whether they should go on.
    */
   get asksItself(): boolean {
     if (this.isAtShell) return false
-    const { word } = this
-    const looksAsking = () => word !== 'working' && hasQuestion(this.#screen.view(), this.#rules)
-    return this.hasPrompt || word === 'asking' || looksAsking()
+    return this.hasPrompt || this.word === 'asking' || hasQuestion(this.#screen.view(), this.#rules)
   }
 
-  /** Its user has opened something, such as the list of models. */
+  /** The dialog is something that its user has opened, such as the list of models. */
   get hasPanel(): boolean {
     return this.hasDialog && !this.asksItself
   }
@@ -288,6 +286,7 @@ export class AgentView {
     return this.#past.hadPastes && !this.#screen.takesPastes
   }
 
+  /** Some never take pastes: after so long without a change they aren't loading any more. */
   isLoadingSince(stillMs: number): boolean {
     return this.isLoading && stillMs < (this.#rules === COMMON_RULES ? LOADING_MS : AGENT_LOADING_MS)
   }

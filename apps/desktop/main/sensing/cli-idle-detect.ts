@@ -206,7 +206,9 @@ export class IdleWatch {
     const agent = this.#agent
     const stillMs = now - this.#lastChangeAt
     const asksInNewForm = this.#asksInNewForm()
-    this.#question.look(((this.#isNew || this.#isAtWork) && agent.asksItself) || asksInNewForm)
+    // a conversation that its user leafs through at work may hold old questions
+    const mayAsk = this.#isNew || (this.#isAtWork && agent.word !== 'working')
+    this.#question.look((mayAsk && agent.asksItself) || asksInNewForm)
     if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
     if (agent.isInTurn) return
     if (this.#task) {

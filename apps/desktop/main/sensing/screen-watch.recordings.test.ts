@@ -70,7 +70,8 @@ async function replay(name: string, withReports: boolean) {
       const seen = [watcher.agent('a').state]
       const flags = {
         prompt: watcher.agent('a').hasPrompt,
-        menu: watcher.agent('a').hasDialog,
+        asks: watcher.agent('a').asksItself,
+        panel: watcher.agent('a').hasPanel,
         text: watcher.agent('a').hasUnsentInput,
         shell: watcher.agent('a').isAtShell,
       }
@@ -92,30 +93,30 @@ afterEach(() => {
 
 const agentOf = (name: string) => CLI_KINDS.find((kind) => name.startsWith(kind))!
 const sceneOf = (name: string) => name.slice(name.lastIndexOf('-') + 1)
-const asks = 'busy prompt menu'
+const asks = 'busy prompt asks'
 
 /** What Pelora thinks at the marks of each scene, in their order. */
 const expected: Readonly<Record<string, readonly string[]>> = {
-  first: ['unknown menu', 'idle', 'idle'],
+  first: ['unknown asks', 'idle', 'idle'],
   turn: ['idle', 'idle text', 'busy', 'busy', 'idle', 'busy', 'idle'],
   task: ['busy text', 'busy', 'busy', 'idle'],
   permission: [asks, 'idle', asks, 'idle', asks, 'idle'],
   narrow: [asks, 'idle', asks, 'idle', asks, 'idle'],
-  question: ['busy menu', 'idle'],
+  question: ['busy asks', 'idle'],
   quote: ['idle text', 'busy', 'idle'],
   draft: ['idle text'],
-  interrupt: ['busy', 'idle', 'idle', 'idle menu'],
+  interrupt: ['busy', 'idle', 'idle', 'idle panel'],
   fail: ['idle'],
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 
   // it wants to know the account as well
-  'gemini-first': ['unknown menu', 'unknown menu', 'unknown menu'],
-  'codex-exit': ['idle', 'busy menu', 'idle', 'idle shell'],
+  'gemini-first': ['unknown asks', 'unknown panel', 'unknown panel'],
+  'codex-exit': ['idle', 'busy panel', 'idle', 'idle shell'],
   // what prints its answer leaves the box free
-  'claude-menus': [...Array<string>(7).fill('idle menu'), 'idle'],
-  'codex-menus': ['idle menu', 'idle menu', 'idle menu', 'idle', 'idle menu', 'idle'],
-  'gemini-menus': ['idle menu', 'idle menu', 'idle', 'idle', 'idle', 'idle menu', 'idle'],
-  'kimi-menus': [...Array<string>(6).fill('idle menu'), 'idle'],
+  'claude-menus': [...Array<string>(7).fill('idle panel'), 'idle'],
+  'codex-menus': ['idle panel', 'idle panel', 'idle panel', 'idle', 'idle panel', 'idle'],
+  'gemini-menus': ['idle panel', 'idle panel', 'idle', 'idle', 'idle', 'idle panel', 'idle'],
+  'kimi-menus': [...Array<string>(6).fill('idle panel'), 'idle'],
 }
 
 /** The marks at which a turn has ended unfinished. */
