@@ -29,6 +29,7 @@ const DEFAULT_SIZE: ScreenSize = { cols: 160, rows: 50 }
 
 interface WatchedTerminal {
   readonly screen: ScreenModel
+  readonly reports: AgentReports
   readonly agent: AgentView
   readonly prompts: PromptWatch
   /** Only agent terminals have one. */
@@ -73,7 +74,7 @@ export class ScreenWatcher implements Sensing {
   constructor(options: ScreenWatcherOptions) {
     this.#hasHooks = options.hasHooks
     this.#theme = options.theme
-    this.#nobody = this.#watch('', 'local', DEFAULT_SIZE).agent
+    this.#nobody = this.#partsOf('', 'local', DEFAULT_SIZE).agent
   }
 
   feed(
@@ -220,6 +221,23 @@ export class ScreenWatcher implements Sensing {
   }
 
   #watch(sessionId: string, kind: TerminalKind, size: ScreenSize): WatchedTerminal {
+    const watched = this.#partsOf(sessionId, kind, size)
+    this.#terminals.set(sessionId, watched)
+    const { screen, reports, prompts, idle } = watched
+    reports.listenTo(screen, {
+      heard: (before) => {
+        if (before === 'asking' && reports.word !== 'asking') prompts.agentGoesOn()
+        idle?.agentReported()
+      },
+      // a shell would take the answer for typing
+      queried: () => idle && this.replies.emit(sessionId, STATE_REPORT_ANSWER),
+    })
+    const colours = () => colourAnswers(this.#theme())
+    screen.onAnswer(colours, (data) => this.answersProgram(sessionId) && this.replies.emit(sessionId, data))
+    return watched
+  }
+
+  #partsOf(sessionId: string, kind: TerminalKind, size: ScreenSize): WatchedTerminal {
     const isAgentTerminal = kind === 'cli'
     const screen = isAgentTerminal ? new ScreenModel(size) : new ScreenModel(size, PROMPT_LINES)
     const onPrompt = (event: CliPermissionEvent) => {
@@ -253,19 +271,7 @@ export class ScreenWatcher implements Sensing {
     const idle = isAgentTerminal
       ? new IdleWatch({ ...parts, sessionId, agent, hooksInstalled, events: this.#agentEvents })
       : undefined
-    reports.listenTo(screen, {
-      heard: (before) => {
-        if (before === 'asking' && reports.word !== 'asking') prompts.agentGoesOn()
-        idle?.agentReported()
-      },
-      // a shell would take the answer for typing
-      queried: () => idle && this.replies.emit(sessionId, STATE_REPORT_ANSWER),
-    })
-    const colours = () => colourAnswers(this.#theme())
-    screen.onAnswer(colours, (data) => this.answersProgram(sessionId) && this.replies.emit(sessionId, data))
-    const watched = { screen, agent, prompts, idle, isSizeKnown: true, hasOwnSize: false }
-    this.#terminals.set(sessionId, watched)
-    return watched
+    return { screen, reports, agent, prompts, idle, isSizeKnown: true, hasOwnSize: false }
   }
 
   /** Read at every arming, as the user may switch the hooks on and off. An unknown command may start any agent. */
