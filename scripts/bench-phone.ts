@@ -69,15 +69,15 @@ async function measureForwarding(folder: string, relay: BridgeClient): Promise<R
 /** Of the processor: one thread reads, draws and forwards, so it says how fast an agent can print. */
 async function timeOfAgentOutput(folder: string, text: string, relay?: BridgeClient): Promise<number> {
   using stage = new Stage(folder)
-  const { bridge: terminals, screens, window } = stage
+  const { bridge: terminals, sensing, window } = stage
   const ports = new DevServerDetect(join(folder, 'preview-ports.json'))
-  const forward = relay && new BridgeForward({ relay, terminals, screens, tapes: { readTapeTail: () => undefined } })
+  const forward = relay && new BridgeForward({ relay, terminals, sensing, tapes: { readTapeTail: () => undefined } })
   if (relay) terminals.outputSubscribers.add((sessionId, data) => ports.noteOutput(sessionId, data))
   const { sessionId } = terminals.shellStreamSpawn(window, folder, { kind: 'cli' })
   await wait(300)
   const before = process.threadCpuUsage()
   const ended = new Promise<void>((resolve) => {
-    terminals.sessionEndSubscribers.add(() => resolve(screens.catchingUp(sessionId)?.then(() => undefined)))
+    terminals.sessionEndSubscribers.add(() => resolve(sensing.catchingUp(sessionId)?.then(() => undefined)))
   })
   terminals.shellStreamStdin(sessionId, `exec cat ${text}\r`, 'bench')
   await ended

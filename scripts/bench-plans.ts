@@ -11,11 +11,11 @@ const DAY_MS = 24 * 60 * 60_000
 /** Most ticks find nothing to do. Some hand tasks to an open terminal, save all plans and show them to a window. */
 export async function measurePlans(folder: string): Promise<Result[]> {
   using stage = new Stage(folder)
-  const { bridge, screens, window } = stage
+  const { bridge, sensing, window } = stage
   const cli = { cmd: 'claude' }
   const preset = { id: 's1', name: 'bench', type: 'cli', cwd: folder, cliCmd: cli.cmd } as const
   const { sessionId } = bridge.shellStreamSpawn(window, folder, { kind: 'cli', presetId: preset.id, meta: cli })
-  const queue = new TaskQueue(bridge, screens)
+  const queue = new TaskQueue(bridge, sensing)
   queue.initTaskQueue()
   const { now: realNow } = Date
   let now = Date.now()
@@ -23,7 +23,7 @@ export async function measurePlans(folder: string): Promise<Result[]> {
   const plans = new ScheduledPlans(join(folder, 'scheduled-plans.json'))
   plans.changed.add(() => window.send('onPlanState', plans.scheduledPlanList()))
   const engine = new ScheduledPlanEngine({
-    ...{ plans, terminals: bridge, screens, queue },
+    ...{ plans, terminals: bridge, sensing, queue },
     presetGroups: () => [{ id: 'g1', name: 'bench', sessions: [preset] }],
     projectOf: () => undefined,
     mainWindow: () => window,

@@ -20,7 +20,7 @@ export interface Result {
 
 /** Everything that takes part in a terminal, with a stand-in for the window that takes records as text. */
 export class Stage {
-  readonly screens = new ScreenWatcher({
+  readonly sensing = new ScreenWatcher({
     hasHooks: () => false,
     theme: () => 'dark',
   })
@@ -40,7 +40,7 @@ export class Stage {
       home,
       environment: { PATH: [fakeAgents, dirname(process.execPath), process.env.PATH].join(delimiter), HOME: home },
       agentEnvironment: {},
-      screens: this.screens,
+      screens: this.sensing,
       providers: {
         withOwnProvider: () => ({ ok: false }),
         resolveLiveProviderId: () => null,
@@ -51,13 +51,13 @@ export class Stage {
       presetGroups: () => [],
       broadcast: () => undefined,
     })
-    this.screens.setPrograms(this.bridge)
-    this.screens.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data, 'bench'))
+    this.sensing.setPrograms(this.bridge)
+    this.sensing.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data, 'bench'))
   }
 
   [Symbol.dispose](): void {
     this.bridge.dispose()
-    this.screens.dispose()
+    this.sensing.dispose()
   }
 }
 

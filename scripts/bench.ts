@@ -144,7 +144,7 @@ function drawAll(terminal: IPty, screen: InstanceType<typeof xterm.Terminal>): P
 
 async function floodPelora(folder: string, text: string) {
   using stage = new Stage(folder)
-  const { bridge, screens, window } = stage
+  const { bridge, sensing, window } = stage
   const typist = bridge.shellStreamSpawn(window, folder, {}).sessionId
   const agent = bridge.shellStreamSpawn(window, folder, { kind: 'cli' }).sessionId
   await wait(1000)
@@ -168,7 +168,7 @@ async function floodPelora(folder: string, text: string) {
   const startedAt = performance.now()
   const ended = new Promise<void>((resolve) => {
     bridge.sessionEndSubscribers.add((sessionId) => {
-      if (sessionId === agent) resolve(screens.catchingUp(agent)?.then(() => undefined))
+      if (sessionId === agent) resolve(sensing.catchingUp(agent)?.then(() => undefined))
     })
   })
   bridge.shellStreamStdin(agent, `exec cat ${text}\r`, 'bench')
@@ -180,13 +180,13 @@ async function floodPelora(folder: string, text: string) {
 
 async function measureIdleAgents(folder: string): Promise<Result[]> {
   using stage = new Stage(folder)
-  const { bridge, screens, window } = stage
+  const { bridge, sensing, window } = stage
   const agents = Array.from({ length: IDLE_AGENTS }, () =>
     bridge.shellStreamSpawn(window, folder, { kind: 'cli', initialCommand: 'claude', meta: { cmd: 'claude' } }),
   )
-  const queue = new TaskQueue(bridge, screens)
+  const queue = new TaskQueue(bridge, sensing)
   queue.initTaskQueue(join(folder, 'idle', 'task-queues.sqlite3'))
-  while (agents.some(({ sessionId }) => screens.agent(sessionId).state !== 'idle')) await wait(100)
+  while (agents.some(({ sessionId }) => sensing.agent(sessionId).state !== 'idle')) await wait(100)
   const shares: number[] = []
   for (let round = 0; round < ROUNDS; round++) shares.push(await shareOfIdleTime())
   queue.dispose()
@@ -197,9 +197,9 @@ async function measureIdleAgents(folder: string): Promise<Result[]> {
 
 async function measureQueue(folder: string): Promise<Result[]> {
   using stage = new Stage(folder)
-  const { bridge, screens, window } = stage
+  const { bridge, sensing, window } = stage
   const { sessionId } = bridge.shellStreamSpawn(window, folder, { kind: 'cli' })
-  const queue = new TaskQueue(bridge, screens)
+  const queue = new TaskQueue(bridge, sensing)
   queue.initTaskQueue(join(folder, 'full', 'task-queues.sqlite3'))
   const targets = { terminalWindow: window, taskWindow: window, taskWindowSessionId: sessionId }
   const followers = new QueueFollowers()

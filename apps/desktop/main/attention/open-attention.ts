@@ -8,7 +8,7 @@ import { PromptRouting, type PromptRoutingDeps } from './prompt-routing.ts'
 export function openAttention(options: {
   readonly host: Host
   readonly terminals: PromptRoutingDeps['terminals'] & CompletionNoticesDeps['terminals']
-  readonly screens: PromptRoutingDeps['sensing'] & CompletionNoticesDeps['sensing']
+  readonly sensing: PromptRoutingDeps['sensing'] & CompletionNoticesDeps['sensing']
   readonly queue: CompletionNoticesDeps['queue']
   readonly windows: {
     readonly popup: PromptRoutingDeps['popup']
@@ -20,11 +20,11 @@ export function openAttention(options: {
   readonly phone: PromptRoutingDeps['phone']
   readonly noticeLog: string
 }) {
-  const { host, terminals, screens, queue, windows, plans, phone, noticeLog, tell } = options
+  const { host, terminals, sensing, queue, windows, plans, phone, noticeLog, tell } = options
   const { popup } = windows
   const prompts = new PromptRouting({
     terminals,
-    sensing: screens,
+    sensing,
     popup,
     phone,
     notifyWhenAway: (title, body, sessionId) => {
@@ -35,7 +35,7 @@ export function openAttention(options: {
   })
   const notices = new CompletionNotices({
     terminals,
-    sensing: screens,
+    sensing,
     queue,
     pushIdleState: (event) => sendToAll(host, 'onCliIdleState', event),
     tell,

@@ -46,7 +46,7 @@ beforeEach(async () => {
   bridge = new AgentBridge({
     ...{ shells, commands, terminals: terminals as Terminals },
     queue: { taskQueueRunCommand: async () => ({ ok: false }), taskQueueMarkMachineSession: () => {} },
-    screens: { agent: () => agentReading({ hasPrompt: asks }) },
+    sensing: { agent: () => agentReading({ hasPrompt: asks }) },
     window: () => undefined,
     readEnv: ([key = '']) => environment[key],
     lifecycleLog: (line) => lines.push(line),

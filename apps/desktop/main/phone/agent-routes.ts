@@ -30,7 +30,7 @@ export interface AgentRouteDeps {
   readonly shells: CommandShells
   readonly commands: OneCommands
   readonly queue: Pick<TaskQueue, 'taskQueueRunCommand' | 'taskQueueMarkMachineSession'>
-  readonly screens: Pick<Sensing, 'agent'>
+  readonly sensing: Pick<Sensing, 'agent'>
   readonly window: () => HostWindow | undefined
 }
 

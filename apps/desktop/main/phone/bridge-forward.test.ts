@@ -35,7 +35,7 @@ class Stage {
       catchingUp: () => this.#full?.promise,
       onRegistered: (listener) => this.registered.add(listener),
     },
-    screens: {
+    sensing: {
       drawScreen: async () => this.screen,
       onCliIdleStateChange: (listener) => this.states.add(listener),
     },

@@ -25,7 +25,7 @@ interface BridgeForwardDeps {
     | 'shellStreamList'
     | 'shellStreamEndedList'
   >
-  readonly screens: Pick<Sensing, 'drawScreen' | 'onCliIdleStateChange'>
+  readonly sensing: Pick<Sensing, 'drawScreen' | 'onCliIdleStateChange'>
   readonly tapes: Pick<TermTape, 'readTapeTail'>
 }
 
@@ -38,7 +38,7 @@ export class BridgeForward {
 
   constructor(deps: BridgeForwardDeps) {
     this.#deps = deps
-    const { relay, terminals, screens } = deps
+    const { relay, terminals, sensing } = deps
     const signalSoon = () => {
       this.#listChanged ??= setTimeout(() => {
         this.#listChanged = undefined
@@ -61,7 +61,7 @@ export class BridgeForward {
       terminals.termOrderSubscribers.add(() => this.#signalListChange(false)),
       terminals.termEndedSubscribers.add(() => this.#signalListChange(true)),
       terminals.termChangedSubscribers.add(signalSoon),
-      screens.onCliIdleStateChange(signalSoon),
+      sensing.onCliIdleStateChange(signalSoon),
     ]
   }
 
@@ -98,7 +98,7 @@ export class BridgeForward {
   #feedOf(sessionId: string): PhoneFeed {
     let feed = this.#feeds.get(sessionId)
     if (!feed) {
-      const { relay, terminals, screens, tapes } = this.#deps
+      const { relay, terminals, sensing, tapes } = this.#deps
       const { meta } = terminals.shellStreamList().find((terminal) => terminal.sessionId === sessionId) ?? {}
       const withoutKeys = keyHider(meta?.cmd ?? '')
       const send = (text: string) => {
@@ -106,7 +106,7 @@ export class BridgeForward {
           relay.sendBridgeEvent({ type: 'term:output', sessionId, data })
       }
       const reprint = () => tapes.readTapeTail(sessionId, REPRINTED_LENGTH) ?? ''
-      feed = new PhoneFeed(relay, send, () => screens.drawScreen(sessionId) ?? reprint())
+      feed = new PhoneFeed(relay, send, () => sensing.drawScreen(sessionId) ?? reprint())
       this.#feeds.set(sessionId, feed)
     }
     return feed

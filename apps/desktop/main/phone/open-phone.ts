@@ -30,7 +30,7 @@ type Options = Omit<PhoneTerminalsDeps, 'shells' | 'window' | 'redraw'> &
     readonly readEnv: EnvReader
     readonly lifecycleLog: LifecycleLog
     readonly relay: BridgeClient
-    readonly screens: Sensing
+    readonly sensing: Sensing
     readonly tapes: TermTape
     readonly mainWindow: () => HostWindow | undefined
   }

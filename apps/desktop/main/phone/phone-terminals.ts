@@ -34,7 +34,7 @@ export interface PhoneTerminalsDeps {
   readonly terminals: Terminals
   readonly shells: CommandShells
   readonly queue: Pick<TaskQueue, 'taskQueueRunCommand'>
-  readonly screens: Pick<Sensing, 'agent'>
+  readonly sensing: Pick<Sensing, 'agent'>
   readonly window: () => HostWindow | undefined
   /** Sends the phones what stands in a terminal now. */
   readonly redraw: (sessionId: string) => void
@@ -106,7 +106,7 @@ interface CommandOutcome extends Outcome {
 
 /** In a terminal, or else in the shell of that name. */
 export async function runCommand(
-  deps: Pick<PhoneTerminalsDeps, 'terminals' | 'queue' | 'screens' | 'shells'>,
+  deps: Pick<PhoneTerminalsDeps, 'terminals' | 'queue' | 'sensing' | 'shells'>,
   sessionId: string,
   command: string,
 ): Promise<CommandOutcome> {
@@ -123,13 +123,13 @@ export async function runCommand(
 }
 
 function runLine(
-  { terminals, screens }: Pick<PhoneTerminalsDeps, 'terminals' | 'screens'>,
+  { terminals, sensing }: Pick<PhoneTerminalsDeps, 'terminals' | 'sensing'>,
   sessionId: string,
   command: string,
 ): Outcome {
   const agent = terminals.shellStreamAgentInFront(sessionId)
   // Windows names none, but its question can be seen
-  const isOpen = agent === 'unknown' ? screens.agent(sessionId).hasPrompt : agent !== 'no'
+  const isOpen = agent === 'unknown' ? sensing.agent(sessionId).hasPrompt : agent !== 'no'
   if (isOpen) return { ok: false, error: '终端里开着 CLI，请直接在终端里输入' }
   if (terminals.shellStreamHasBegunLine(sessionId)) {
     return { ok: false, error: '终端里有一行还没发出，请先发出或清掉它' }

@@ -28,7 +28,7 @@ export function openPlans(options: {
   readonly presets: TermPresetStore
   readonly getDeviceId: () => string
   readonly terminals: Terminals
-  readonly screens: Sensing
+  readonly sensing: Sensing
   readonly queue: TaskQueue
   readonly auth: CloudAuth
   readonly relay: BridgeClient
@@ -36,7 +36,7 @@ export function openPlans(options: {
   readonly mainWindow: () => TerminalOwner | undefined
   readonly tell: (notice: UserNotice) => void
 }) {
-  const { host, dataFolder, settings, presets, getDeviceId, terminals, screens, queue, auth, relay, llm } = options
+  const { host, dataFolder, settings, presets, getDeviceId, terminals, sensing, queue, auth, relay, llm } = options
   const presetGroups = () => presets.termPresetGroupsGet()
   const projects = new ProjectStore({ file: join(dataFolder, 'projects.json'), settings, getDeviceId })
   projects.migrateProjectsFromPresets(presetGroups)
@@ -45,7 +45,7 @@ export function openPlans(options: {
   const engine = new ScheduledPlanEngine({
     plans,
     terminals,
-    screens,
+    sensing,
     queue,
     presetGroups,
     projectOf: (cwd, command) => projects.deriveProjectId(cwd, 'cli', command),

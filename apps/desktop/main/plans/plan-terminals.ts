@@ -15,7 +15,7 @@ export interface PlanTerminalsDeps {
     'shellStreamList' | 'shellStreamEndedList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
   >
   readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
-  readonly screens: Pick<Sensing, 'agent'>
+  readonly sensing: Pick<Sensing, 'agent'>
   readonly projectOf: (cwd: string, command: string) => string | undefined
 }
 
@@ -55,7 +55,7 @@ export class PlanTerminals {
    */
   left(plan: ScheduledPlan): string | undefined {
     const { lastRun, cli, cwd = '' } = plan
-    const { terminals, screens } = this.#deps
+    const { terminals, sensing } = this.#deps
     const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
     if (
       !lastRun ||
@@ -67,17 +67,17 @@ export class PlanTerminals {
     )
       return undefined
     const { sessionId } = left
-    if (lastRun.done >= lastRun.total) return screens.agent(sessionId).state === 'idle' ? sessionId : undefined
+    if (lastRun.done >= lastRun.total) return sensing.agent(sessionId).state === 'idle' ? sessionId : undefined
     this.closeUnused(sessionId)
     return undefined
   }
 
   /** Nobody but the plan has used it. */
   #isFree(plan: ScheduledPlan, sessionId: string): boolean {
-    const { terminals, queue, screens } = this.#deps
+    const { terminals, queue, sensing } = this.#deps
     const tasks = queue.taskQueuePeek(sessionId)?.items ?? []
     return (
-      screens.agent(sessionId).isAtRest &&
+      sensing.agent(sessionId).isAtRest &&
       terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
       tasks.every((task) => task.origin === 'plan' && (isOver(task) || isLeftOver(plan, task)))
     )

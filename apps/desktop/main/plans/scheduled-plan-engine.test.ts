@@ -77,7 +77,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const engine = new ScheduledPlanEngine({
     plans,
     queue: stage.queue,
-    screens: stage.sensing,
+    sensing: stage.sensing,
     presetGroups: () => groups,
     projectOf: () => 'pj_1',
     mainWindow: () => (hasWindow ? window : undefined),

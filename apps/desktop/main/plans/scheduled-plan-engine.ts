@@ -264,7 +264,7 @@ export class ScheduledPlanEngine {
 
   /** The agent may ask first whether it can trust the folder, which nobody but the user can say. */
   async #waitUntilReady(planId: string, sessionId: string, label: string): Promise<void> {
-    const { queue, screens } = this.#deps
+    const { queue, sensing } = this.#deps
     let waitedMs = 0
     let missingMs = 0
     this.#showState(planId, 'starting', sessionId)
@@ -274,7 +274,7 @@ export class ScheduledPlanEngine {
       missingMs = queue.taskQueueAgentMissing(sessionId) ? missingMs + LOOK_MS : 0
       // the queue then says why it gives no tasks to it
       if (missingMs >= MISSING_MS) return
-      const isWaitingForUser = screens.agent(sessionId).hasDialog
+      const isWaitingForUser = sensing.agent(sessionId).hasDialog
       this.#showState(planId, isWaitingForUser ? 'asking' : 'starting', sessionId)
       if (!isWaitingForUser) waitedMs += LOOK_MS
       if (waitedMs >= START_LIMIT_MS) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪）`)

@@ -48,7 +48,7 @@ interface ReportsOptions extends Places {
     | 'shellStreamGetKind'
     | 'shellStreamGetTaskSummary'
   >
-  readonly screens: Pick<Sensing, 'agent'>
+  readonly sensing: Pick<Sensing, 'agent'>
   readonly rounds: Pick<TermSense, 'onTermSenseRound' | 'onTermSenseRoundUpsert'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
@@ -56,7 +56,7 @@ interface ReportsOptions extends Places {
 /** What the agents have done: recorded here, kept by the cloud, read as pages. */
 export function openReports(options: ReportsOptions) {
   const { host, home, environment, dataFolder, settings, auth, getDeviceId, relay, llm, providers } = options
-  const { terminals, screens, rounds, queue } = options
+  const { terminals, sensing, rounds, queue } = options
   const getUserId = () => auth.getEffectiveUserId()
   const wishes = new RecordingWishes(settings, getUserId)
   const isRecorded = (userId: string) => wishes.isRecorded(userId)
@@ -71,7 +71,7 @@ export function openReports(options: ReportsOptions) {
   })
   const records = new ReportRecords({ recorder, terminals })
   const push = new ReportPush({
-    ...{ recorder, records, terminals, screens },
+    ...{ recorder, records, terminals, sensing },
     uploads: new ReportUploads({ access: auth, getUserId, getDeviceId }),
     running: new UnsentReports(join(dataFolder, 'report-records-running.json')),
     pending: new UnsentReports(join(dataFolder, 'report-records-pending.json')),

@@ -27,7 +27,7 @@ interface ReportPushDeps {
   /** Of terminals that have ended. */
   readonly pending: UnsentReports
   readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats' | 'shellStreamGetTaskSummary'>
-  readonly screens: Pick<Sensing, 'agent'>
+  readonly sensing: Pick<Sensing, 'agent'>
   readonly summarize: (material: string, plain: string) => Promise<string>
 }
 
@@ -120,14 +120,14 @@ export class ReportPush {
 
   /** The whole record of today with a summary, for a report that is made now. Nothing when the cloud didn't take it. */
   async pushLiveSessionRecord(sessionId: string): Promise<string | undefined> {
-    const { recorder, records, screens } = this.#deps
+    const { recorder, records, sensing } = this.#deps
     if (recorder.isEnded(sessionId)) return undefined
     let recordId: string | undefined
     const outcome = await this.#slots.enqueueSessionPush(sessionId, 'full', async () => {
       const before = records.ofRunning(sessionId).at(-1)
       const session = recorder.session(sessionId)
       const isShown = session && recorder.ownerOfScreen(session).userId === before?.userId
-      const tail = isShown ? screens.agent(sessionId).tail() : ''
+      const tail = isShown ? sensing.agent(sessionId).tail() : ''
       const summary = before && (await this.#summaryOf(before, tail))
       // with the rounds that came meanwhile
       const owned = records.ofRunning(sessionId).at(-1)
@@ -139,11 +139,11 @@ export class ReportPush {
   }
 
   async handleSessionEnd(snapshot: TerminalEndSnapshot): Promise<void> {
-    const { recorder, records, running, pending, screens } = this.#deps
+    const { recorder, records, running, pending, sensing } = this.#deps
     const { sessionId, lastTaskSummary } = snapshot
     const hasAgent = snapshot.kind === 'cli'
     // both are gone soon: the screen after this turn, the tasks when another terminal goes on with them
-    const tail = hasAgent ? screens.agent(sessionId).tail() : ''
+    const tail = hasAgent ? sensing.agent(sessionId).tail() : ''
     const tasks = records.tasksOf(snapshot)
     const begun = hasAgent ? records.sharesOf(snapshot, tasks).filter(({ record }) => isWorthReporting(record)) : []
     if (begun.length === 0) {

@@ -102,7 +102,7 @@ function start() {
       shellStreamGetKind: (id) => live.get(id)?.kind,
       shellStreamGetTaskSummary: () => undefined,
     },
-    screens: { agent: (id) => agentReading({ tail: () => screens.get(id) ?? '' }) },
+    sensing: { agent: (id) => agentReading({ tail: () => screens.get(id) ?? '' }) },
     rounds: {
       onTermSenseRound: (listener) => sensed.add(listener),
       onTermSenseRoundUpsert: (listener) => upserted.add(listener),

@@ -8,7 +8,7 @@ import { ScreenWatcher } from './screen-watch.ts'
 import { TermSense } from './term-sense.ts'
 
 /** What agents show. Comes before the terminals, whose output goes here. */
-export function openScreens(options: {
+export function openSensing(options: {
   readonly host: Pick<Host, 'app'>
   readonly home: string
   readonly environment: Places['environment']
@@ -21,22 +21,22 @@ export function openScreens(options: {
   const { executable, isPackaged } = host.app
   const hooks = new HookInstaller({ home, environment, dataFolder, executable, isPackaged })
   hooks.reconcileCliHooks(hooksEnabled)
-  const screens = new ScreenWatcher({ hasHooks: (cli) => hooks.isInstalled(cli), theme })
-  return { hooks, screens, dispose: () => screens.dispose() }
+  const sensing = new ScreenWatcher({ hasHooks: (cli) => hooks.isInstalled(cli), theme })
+  return { hooks, sensing, dispose: () => sensing.dispose() }
 }
 
 /** What agents report themselves, put together with what they show. Nothing is read before `start`. */
 export function openRounds(options: {
-  readonly screens: ScreenWatcher
+  readonly sensing: ScreenWatcher
   readonly terminals: Terminals
   readonly home: string
   readonly environment: Places['environment']
   /** Where the agents' hooks leave their events. */
   readonly eventFolder: string
 }) {
-  const { screens, terminals, home, environment, eventFolder } = options
+  const { sensing, terminals, home, environment, eventFolder } = options
   const spool = new EventSpool(eventFolder)
-  const rounds = new TermSense({ sensing: screens, spool, terminals, places: { home, environment } })
+  const rounds = new TermSense({ sensing, spool, terminals, places: { home, environment } })
   return {
     rounds,
     lastEventAt: () => spool.getLastHookEventAt(),

@@ -14,7 +14,7 @@ test.each<[string, Partial<AgentReading> & { readonly queue?: string }, boolean]
 ])('an agent that %s', (_, { queue = 'idle', ...agent }, isAtWork) => {
   const found = agentsAtWork({
     terminals: { shellStreamList: () => [{ sessionId: 't', kind: 'cli', label: 'api' }] as never },
-    screens: { agent: () => agentReading(agent) },
+    sensing: { agent: () => agentReading(agent) },
     queue: { taskQueuePeek: () => ({ status: queue }) as never },
   })
   expect(found).toHaveLength(isAtWork ? 1 : 0)

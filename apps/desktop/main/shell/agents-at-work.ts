@@ -5,7 +5,7 @@ import type { Terminals } from '../terminals/terminals.ts'
 
 export interface WorkView {
   readonly terminals: Pick<Terminals, 'shellStreamList'>
-  readonly screens: Pick<Sensing, 'agent'>
+  readonly sensing: Pick<Sensing, 'agent'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
@@ -13,9 +13,9 @@ export interface WorkView {
  * The terminals whose agents would be cut off in the middle of their work. One that asks waits to go on with it, and one
  * that rests between two tasks gets the next, or waits for a build that it has left running.
  */
-export function agentsAtWork({ terminals, screens, queue }: WorkView): readonly { sessionId: string; label: string }[] {
+export function agentsAtWork({ terminals, sensing, queue }: WorkView): readonly { sessionId: string; label: string }[] {
   return terminals.shellStreamList().filter(({ sessionId, kind }) => {
-    const agent = screens.agent(sessionId)
+    const agent = sensing.agent(sessionId)
     const isAtWork =
       agent.state === 'busy' ||
       agent.hasPrompt ||

@@ -13,7 +13,7 @@ interface AttentionHandlersDeps {
   readonly terminals: WorkView['terminals'] &
     Pick<Terminals, 'shellStreamGetKind' | 'shellStreamAgentInFront' | 'shellStreamLastUserStdinAt'>
   readonly queue: WorkView['queue']
-  readonly screens: WorkView['screens']
+  readonly sensing: WorkView['sensing']
   readonly prompts: PromptRouting
   readonly windows: Pick<AppWindows, 'popup' | 'showView'>
   readonly hookState: () => HookStateAnswer
@@ -21,13 +21,13 @@ interface AttentionHandlersDeps {
 
 /** What pages ask about agents and their prompts. */
 export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attention'> {
-  const { terminals, screens, prompts, windows } = deps
+  const { terminals, sensing, prompts, windows } = deps
   const { popup } = windows
   return {
     termSenseHookState: () => deps.hookState(),
     agentsAtWork: () => agentsAtWork(deps).map(({ sessionId }) => sessionId),
     cliIdleStateGet: (sessionId) => {
-      const agent = screens.agent(sessionId)
+      const agent = sensing.agent(sessionId)
       const hasEnded = terminals.shellStreamGetKind(sessionId) === undefined
       // its user may have put it to sleep, or opened another program in it
       const isInFront = terminals.shellStreamAgentInFront(sessionId) !== 'no'
@@ -42,7 +42,7 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
     cliIdleStateAll: () => {
       const states: Record<string, 'busy' | 'idle'> = {}
       for (const { sessionId } of terminals.shellStreamList()) {
-        const { state } = screens.agent(sessionId)
+        const { state } = sensing.agent(sessionId)
         if (state !== 'unknown') states[sessionId] = state
       }
       return states

@@ -24,7 +24,7 @@ export function openWindows(
   run: Run,
   rooms: {
     readonly settings: SettingAccess
-    readonly screens: WorkView['screens']
+    readonly sensing: WorkView['sensing']
     readonly terminals: Terminals
     readonly queue: TaskQueue
     /** The names of what is being published just now. */
@@ -32,11 +32,11 @@ export function openWindows(
   },
 ) {
   const { host, state, dataFolder, lifecycleLog, devServer, requestQuit } = run
-  const { settings, screens, terminals, queue, deployments } = rooms
+  const { settings, sensing, terminals, queue, deployments } = rooms
   const windowState = new WindowStateFile(dataFolder)
 
   const workInProgress = (): WorkInProgress => ({
-    terminals: agentsAtWork({ terminals, screens, queue }).map(({ label }) => label),
+    terminals: agentsAtWork({ terminals, sensing, queue }).map(({ label }) => label),
     deployments: deployments(),
     hasOpenForm: main.hasOpenForm,
   })

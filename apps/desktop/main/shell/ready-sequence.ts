@@ -15,7 +15,7 @@ import { openPlans } from '../plans/open-plans.ts'
 import { openProviders } from '../providers/open-providers.ts'
 import { BridgeClient } from '../relay/bridge-client.ts'
 import { openReports } from '../reports/open-reports.ts'
-import { openRounds, openScreens } from '../sensing/open-sensing.ts'
+import { openRounds, openSensing } from '../sensing/open-sensing.ts'
 import { openQueue } from '../tasks/open-queue.ts'
 import { openTerminals } from '../terminals/open-terminals.ts'
 import { openUpdates } from '../updates/open-updates.ts'
@@ -75,8 +75,8 @@ export async function runReadySequence(run: Run): Promise<App> {
   const updates = rooms.add(openUpdates({ ...run, access: cloud.auth, config: cloud.config }))
   const llm = new LlmChat(run.readEnv)
   const providers = rooms.add(await openProviders(run))
-  const { screens, hooks } = rooms.add(
-    openScreens({
+  const { sensing, hooks } = rooms.add(
+    openSensing({
       ...run,
       hooksEnabled: settings.getSetting('term.sense.cliHooks'),
       theme: () => settings.getSetting('ui.theme'),
@@ -84,13 +84,13 @@ export async function runReadySequence(run: Run): Promise<App> {
   )
   const { agentEnvironment, eventFolder } = hooks
   const { terminals, presets, tapes } = rooms.add(
-    await openTerminals({ ...run, agentEnvironment, screens, providers, settings, cloud: cloud.auth }),
+    await openTerminals({ ...run, agentEnvironment, screens: sensing, providers, settings, cloud: cloud.auth }),
   )
-  const rounds = rooms.add(openRounds({ ...run, screens, terminals, eventFolder }))
+  const rounds = rooms.add(openRounds({ ...run, sensing, terminals, eventFolder }))
   const tasks = rooms.add(
     openQueue({
       terminals,
-      screens,
+      sensing,
       file: inDataFolder('task-queues.sqlite3'),
       eventFolder,
       auth: cloud.auth,
@@ -102,14 +102,14 @@ export async function runReadySequence(run: Run): Promise<App> {
   )
   const { queue } = tasks
   const windows = rooms.add(
-    openWindows(run, { settings, screens, terminals, queue, deployments: (): readonly string[] => deploy.active() }),
+    openWindows(run, { settings, sensing, terminals, queue, deployments: (): readonly string[] => deploy.active() }),
   )
   const { popup, showView } = windows
   const { tell } = new UserNotices({ popup, showView, notify: (notice) => host.notify(notice) })
   const plans = rooms.add(
     openPlans({
       ...run,
-      ...{ settings, presets, getDeviceId, terminals, screens, queue, relay, llm },
+      ...{ settings, presets, getDeviceId, terminals, sensing, queue, relay, llm },
       auth: cloud.auth,
       mainWindow: () => windows.main.window,
       tell,
@@ -118,7 +118,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const reports = rooms.add(
     openReports({
       ...run,
-      ...{ settings, getDeviceId, relay, llm, providers, terminals, screens, queue },
+      ...{ settings, getDeviceId, relay, llm, providers, terminals, sensing, queue },
       auth: cloud.auth,
       attachments: attachments.store,
       rounds: rounds.rounds,
@@ -135,7 +135,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   )
   const noticeLog = inDataFolder('task-done-notify.log')
   const attention = rooms.add(
-    openAttention({ host, terminals, screens, queue, windows, plans, phone: relay, noticeLog, tell }),
+    openAttention({ host, terminals, sensing, queue, windows, plans, phone: relay, noticeLog, tell }),
   )
   const { prompts, notices } = attention
 
@@ -148,7 +148,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   const phone = rooms.add(
     openPhone({
       ...run,
-      ...{ relay, terminals, screens, tapes, queue },
+      ...{ relay, terminals, sensing, tapes, queue },
       spawn: terminalRequests.shellSpawn,
       tellQuestions: () => prompts.tellPhoneAgain(),
       mainWindow: () => windows.main.window,
@@ -180,13 +180,13 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
   settings.onChosen('feishu.report.enabled', reports.recordingChosen)
   settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
-  screens.setPrograms(terminals)
-  screens.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'the terminal’s answer'))
-  screens.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
-  screens.onCliPermissionDetected((event) => prompts.dispatch(event))
-  screens.onCliPromptGone((sessionId, promptId) => prompts.promptGone(sessionId, promptId))
-  screens.onCliQuestion((sessionId, question) => prompts.tellOfQuestion(sessionId, question))
-  screens.onCliAsking((sessionId, asking) => sendTo(windows.main.window, 'onCliAsking', { sessionId, asking }))
+  sensing.setPrograms(terminals)
+  sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'the terminal’s answer'))
+  sensing.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
+  sensing.onCliPermissionDetected((event) => prompts.dispatch(event))
+  sensing.onCliPromptGone((sessionId, promptId) => prompts.promptGone(sessionId, promptId))
+  sensing.onCliQuestion((sessionId, question) => prompts.tellOfQuestion(sessionId, question))
+  sensing.onCliAsking((sessionId, asking) => sendTo(windows.main.window, 'onCliAsking', { sessionId, asking }))
   providers.store.changed.add(() => sendTo(windows.main.window, 'onProvidersChanged', null))
   providers.providerSwitch.setFollowers((cli, keptId) => terminals.shellStreamProviderSwitched(cli, keptId))
   terminals.registerTaskSummarizer((text) => llm.summarizeCliInstruction(text))
@@ -231,7 +231,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     terminals: terminalRequests,
     attention: attentionHandlers({
       terminals,
-      screens,
+      sensing,
       queue,
       prompts,
       windows,

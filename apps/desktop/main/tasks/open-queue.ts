@@ -8,15 +8,15 @@ import type { QueueTerminals } from './task-queue-pump.ts'
 /** The task queue of each agent terminal, with what an earlier run left in the file. */
 export function openQueue(options: {
   readonly terminals: QueueTerminals
-  readonly screens: QueueSensing
+  readonly sensing: QueueSensing
   readonly file: string
   /** Where agents report what they have finished, also while we were away. */
   readonly eventFolder: string
   readonly services: TaskHandlerServices
   readonly auth: Pick<CloudAuth, 'getCurrentUser'>
 }) {
-  const { terminals, screens, file, eventFolder, services, auth } = options
-  const queue = new TaskQueue(terminals, screens, () => auth.getCurrentUser()?.id)
+  const { terminals, sensing, file, eventFolder, services, auth } = options
+  const queue = new TaskQueue(terminals, sensing, () => auth.getCurrentUser()?.id)
   queue.initTaskQueue(file, eventFolder)
   const followers = new QueueFollowers()
   return {
