@@ -5,7 +5,6 @@ import type { Rect, WindowRoute } from '@kelvaron/shared'
  * in the main process knows which one is running.
  */
 export interface Host {
-  readonly name: 'electron' | 'chromium' | 'memory'
   /** What this desktop can't do is said here and never faked. */
   readonly capabilities: HostCapabilities
   readonly app: HostApp

@@ -1,6 +1,7 @@
 import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
+import { TAKES_PASTES } from '../terminals/typed-line.ts'
 import type { AgentPast } from './agent-past.ts'
 import type { AgentReports } from './agent-reports.ts'
 import type { AgentView } from './agent-view.ts'
@@ -25,7 +26,6 @@ const BOX_AWAY_MS = 10_000
 /** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
 const REDRAW_MS = 1000
 
-const TAKES_PASTES = '\x1b[?2004h'
 const TAKES_NO_PASTES = '\x1b[?2004l'
 
 export interface AgentEvents {

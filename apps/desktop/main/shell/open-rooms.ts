@@ -3,7 +3,7 @@ import { logOf } from '../kit/log.ts'
 const log = logOf('main')
 
 /** What the wiring needs of a room beside its operations. */
-export interface Room {
+interface Room {
   /** For the pages; `serveBridge` gets them by family. */
   readonly handlers?: object
   /** Saves, and lets go of the outside world. */

@@ -67,7 +67,7 @@ import type {
   TerminalOwner,
   Terminals,
 } from './terminals.ts'
-import { BEGINS_TO_READ, type LineEnd, SHORTEST_INSTRUCTION, TypedLine } from './typed-line.ts'
+import { type LineEnd, SHORTEST_INSTRUCTION, TAKES_PASTES, TypedLine } from './typed-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('Shell')
@@ -224,7 +224,7 @@ export class ShellBridge implements Terminals {
       this.#typedLines.get(id)?.printed(data)
       return
     }
-    if (data.includes(BEGINS_TO_READ)) void this.#lookAtProvider(session)
+    if (data.includes(TAKES_PASTES)) void this.#lookAtProvider(session)
     this.#fallbacks.feedCliResumeFallback(id, data)
     this.#watchdog.start()
   }

@@ -63,7 +63,7 @@ export interface SpawnOptions extends Omit<TerminalSpawnRequest, 'cwd' | 'sshPas
 }
 
 /** What an agent does, as far as its terminal has to know it. Without one there it does nothing. */
-export interface AgentOnScreen {
+interface AgentOnScreen {
   readonly state: CliIdleState
   /** It has ended: its shell is back. */
   readonly isAtShell: boolean

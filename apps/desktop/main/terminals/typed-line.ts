@@ -10,7 +10,7 @@ const UP_OR_DOWN = /\x1b[[O][AB]/
 /** The cursor no longer stands behind all that was typed. */
 const MOVED = /\x1b[[O][A-DH]|\x1b\[1~|\x1bb|[\x01\x02]/
 /** A shell prints this where it begins to read a new line, and an agent once it takes messages. */
-export const BEGINS_TO_READ = '\x1b[?2004h'
+export const TAKES_PASTES = '\x1b[?2004h'
 const PROMPT_LENGTH = 1000
 /** By then it shows behind its prompt what was typed ahead. */
 const PROMPT_SHOWS_MS = 500
@@ -55,7 +55,7 @@ export class TypedLine {
   /** What the terminal of a shell prints. */
   printed(output: string): void {
     this.#printedAt = steadyNow()
-    const start = output.lastIndexOf(BEGINS_TO_READ)
+    const start = output.lastIndexOf(TAKES_PASTES)
     const before = start >= 0 ? '' : this.#prompt
     if (before !== undefined) this.#prompt = (before + output.slice(Math.max(0, start))).slice(-PROMPT_LENGTH)
   }

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { answerTo, type ModelAnswer, type ModelQuestion } from './model-script.ts'
 
 /** A question of the agent's user, or the results of the tools that an answer to it has called. */
-export interface Asked extends ModelQuestion {
+interface Asked extends ModelQuestion {
   readonly at: number
   /** With which key, and for which model. */
   readonly key: string

@@ -159,10 +159,6 @@ export class RunningApp {
     return this.#channel.ask({ ask: 'notifications' })
   }
 
-  clickNotification(index: number): Promise<void> {
-    return this.#channel.ask({ ask: 'clickNotification', index })
-  }
-
   /** The system's own quit, such as its quit key. */
   async quit(): Promise<AppEnd> {
     this.#channel.ask({ ask: 'quit' }).catch(() => {}) // it may end before it answers

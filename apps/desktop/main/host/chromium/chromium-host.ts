@@ -54,7 +54,6 @@ interface Browser {
 
 /** Draws Pelora's windows with an installed browser, where Electron's program is not there or there is no display. */
 export class ChromiumHost implements Host {
-  readonly name = 'chromium'
   readonly capabilities: HostCapabilities
   readonly app: HostApp
   readonly displays: HostDisplays
@@ -283,11 +282,12 @@ export class ChromiumHost implements Host {
     if (desk.handle(event)) return
     if (event.method === 'Target.targetCrashed') {
       const { targetId, errorCode } = event.params
-      this.#windows.find((window) => window.targetId === targetId)?.pageCrashed('crashed', errorCode)
+      this.#windows.find((window) => window.targetId === targetId)?.pageCrashed(errorCode)
       return
     }
     const { method, params, sessionId } = event
-    if (method === 'Target.detachedFromTarget') this.#windowOf(params.sessionId)?.pageClosed()
+    // the browser has closed the page without asking
+    if (method === 'Target.detachedFromTarget') this.#windowOf(params.sessionId)?.destroy()
     else if (sessionId !== undefined) this.#windowOf(sessionId)?.handle(event)
   }
 

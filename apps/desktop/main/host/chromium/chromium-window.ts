@@ -232,24 +232,19 @@ export class ChromiumWindow implements HostWindow {
     }
   }
 
-  pageCrashed(reason: string, exitCode: number): void {
+  pageCrashed(exitCode: number): void {
     if (this.#destroyed || this.#crashed) return
     this.#crashed = true
     this.#isLoaded = false
     this.#link?.close()
-    this.#listeners.emit('pageGone', { reason, exitCode })
+    this.#listeners.emit('pageGone', { reason: 'crashed', exitCode })
   }
 
   /** The browser itself has ended; the next load opens a page in a new one. */
   browserGone(): void {
     this.#page?.mirror.dispose()
     this.#page = undefined
-    this.pageCrashed('crashed', 1)
-  }
-
-  /** The browser has closed the page without asking. */
-  pageClosed(): void {
-    this.destroy()
+    this.pageCrashed(1)
   }
 
   async #open(): Promise<OpenedPage> {

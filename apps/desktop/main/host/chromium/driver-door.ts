@@ -12,7 +12,6 @@ export type DriverRequest = { readonly id: number } & (
   | { readonly ask: 'place'; readonly window: number; readonly bounds: Partial<DriverWindow['bounds']> }
   | { readonly ask: 'answerDialogs'; readonly paths: readonly string[] }
   | { readonly ask: 'notifications' }
-  | { readonly ask: 'clickNotification'; readonly index: number }
   | { readonly ask: 'quit' }
 )
 
@@ -27,7 +26,6 @@ export interface DriverWindow {
   readonly route: string
   readonly loaded: boolean
   readonly visible: boolean
-  readonly minimized: boolean
   readonly maximized: boolean
   readonly focused: boolean
   readonly alwaysOnTop: boolean
@@ -82,8 +80,6 @@ async function answer(host: DrivenHost, request: DriverRequest): Promise<unknown
       return undefined
     case 'notifications':
       return host.notifications.map(({ title, body }) => ({ title, body }))
-    case 'clickNotification':
-      return host.notifications[request.index]?.onClick?.()
     case 'quit':
       return host.app.quit()
   }
@@ -101,7 +97,6 @@ function describe(window: ChromiumWindow): DriverWindow {
     route: window.route ?? '',
     loaded: window.isLoaded(),
     visible: window.isVisible(),
-    minimized: window.isMinimized(),
     maximized: window.isMaximized(),
     focused: window.isFocused(),
     alwaysOnTop: window.frame.alwaysOnTop,

@@ -46,7 +46,6 @@ const shownNotifications = new Set<Notification>()
 
 /** Hands every wish to Electron, one to one. */
 export class ElectronHost implements Host {
-  readonly name = 'electron'
   readonly capabilities = { tray: true, transparency: true, display: true, installers: process.platform === 'win32' }
   readonly app = createApp()
   readonly displays = createDisplays()

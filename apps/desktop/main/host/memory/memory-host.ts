@@ -26,8 +26,6 @@ export interface MemoryHostOptions {
   readonly bounds?: 'exact' | 'late'
   /** In order; the first is the primary one. */
   readonly displays?: readonly Display[]
-  /** Some desktops say that a minimised window is visible. On unless switched off. */
-  readonly minimizedIsVisible?: boolean
   readonly appDataFolder?: string
   readonly capabilities?: Partial<HostCapabilities>
 }
@@ -44,7 +42,6 @@ const LATE_BOUNDS = { settleMs: 50, noise: [4, -4, 3, -2, -4, 1] }
  * for; a test plays the user and the desktop through `window.emit`, `receive` and `life`.
  */
 export class MemoryHost implements Host {
-  readonly name = 'memory'
   readonly capabilities: HostCapabilities
   readonly app: HostApp
   readonly displays: HostDisplays
@@ -72,7 +69,7 @@ export class MemoryHost implements Host {
     this.#desk = { displays: options.displays ?? ONE_DISPLAY, stack: [] }
     this.#quirks = {
       ...(options.bounds === 'late' ? LATE_BOUNDS : { settleMs: 0, noise: [0] }),
-      minimizedIsVisible: options.minimizedIsVisible ?? true,
+      minimizedIsVisible: true,
     }
     this.capabilities = { tray: true, transparency: true, display: true, installers: true, ...options.capabilities }
     this.life = new AppLife(

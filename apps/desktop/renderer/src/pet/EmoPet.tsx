@@ -44,7 +44,7 @@ export function EmoPet({ kind, state, dragging = false, size = 96 }: EmoPetProps
         <Body kind={kind} paint={paint} isHurt={mode === 'error'} />
         {kind !== 'qiuqiu' && HAPPY_MODES.includes(mode) ? <Blush face={face} /> : null}
         {kind === 'liangliang' && eyesOpen ? <Glasses face={face} /> : null}
-        <g className="pet__eyes" transform={blink || undefined}>
+        <g transform={blink || undefined}>
           <Eyes kind={kind} face={face} state={state} />
         </g>
         <path {...stroke(face)} d={mouthOf(mode, face.mouth)} />

@@ -137,7 +137,7 @@ export function PlanEditor(props: PlanEditorProps) {
       </div>
       <footer className="editor__foot">
         {error ? <Notice tone="fail">{error}</Notice> : null}
-        <span className="editor__idle" title="终端闲置多久自动关闭（执行完没人管的兜底）；权限固定为自动审批">
+        <span title="终端闲置多久自动关闭（执行完没人管的兜底）；权限固定为自动审批">
           <Select
             size="m"
             aria-label="闲置关闭"

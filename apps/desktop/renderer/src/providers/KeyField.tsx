@@ -53,7 +53,7 @@ export function KeyField({ entry, template, value, canKeepKeys, onText, onReveal
           </button>
         ) : null}
       </div>
-      <div className="fieldbox fieldbox--l">
+      <div className="fieldbox">
         <input
           id={id}
           type={isShown ? 'text' : 'password'}

@@ -96,7 +96,7 @@ export function ActivityLineChart({ label, series }: ActivityLineChartProps) {
           />
           <path className="chart__grid" d={`M0 ${BOTTOM}H${DRAWN_WIDTH}`} />
           {line ? <path className="chart__area" d={`${line}V${BOTTOM}H0Z`} /> : null}
-          <path className="chart__line" d={line} />
+          <path d={line} />
           <path
             className="chart__dots"
             style={{ strokeWidth: dotSize(points.length) }}
