@@ -72,7 +72,7 @@ export class ConversationApi {
   }
 
   /** Tries twice. An answer that got lost on its way counts when the reminder is there. */
-  async #create({ cron, prompt, recurring = true }: ReminderPatch, before: readonly CloudReminder[]): Promise<boolean> {
+  async #create({ cron, prompt, recurring }: ReminderPatch, before: readonly CloudReminder[]): Promise<boolean> {
     const body = { cron, prompt, recurring, action: 'notify', actionParams: JSON.stringify({ prompt }) }
     const known = new Set(before.map(({ id }) => id))
     for (let attempt = 0; attempt < 2; attempt++) {

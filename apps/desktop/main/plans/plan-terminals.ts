@@ -6,6 +6,7 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 import { normPresetCmd, type PresetMatch } from './plan-preset-match.ts'
+import { labelOf } from './plan-rules.ts'
 
 const log = logOf('ScheduledPlans')
 
@@ -95,7 +96,7 @@ export class PlanTerminals {
       kind: 'cli',
       meta: { cmd },
       initialCommand: cmd,
-      label: (match?.isBound && match.preset.name) || labelPrefix || `定时·${name}`,
+      label: (match?.isBound && match.preset.name) || labelPrefix || labelOf(name),
       group: match?.isBound ? match.group : undefined,
       presetId: match?.preset.id,
       projectId: this.#deps.projectOf(cwd, cmd),

@@ -251,7 +251,7 @@ export class ScheduledPlanEngine {
     if (match?.isBound) this.#dropEarlierRun(plan, sessionId)
     else queue.taskQueueMarkMachineSession(sessionId)
     try {
-      await this.#waitUntilReady(id, sessionId, labelOf(plan))
+      await this.#waitUntilReady(id, sessionId, agentLabelOf(plan))
       if (this.#isOver) return
       const current = this.#planToRun(id)
       if (current) this.#enqueue(current, sessionId, SEE_TERMINAL, places)
@@ -309,7 +309,7 @@ export class ScheduledPlanEngine {
     // the queue may have stopped at the first task already
     if (this.#runs.get(plan.id) !== run) return
     run.queued(state)
-    const what = `${labelOf(plan)} · ${places.length} 项任务，${where}`
+    const what = `${agentLabelOf(plan)} · ${places.length} 项任务，${where}`
     // in the morning only its end counts
     this.#tell(`定时任务已开始：${plan.name}`, what, { sessionId, stays: false })
     this.scheduledPlanHandleQueueState(sessionId, queue.taskQueueStart(sessionId))
@@ -442,7 +442,7 @@ export class ScheduledPlanEngine {
   }
 }
 
-function labelOf({ cli }: RunnablePlan): string {
+function agentLabelOf({ cli }: RunnablePlan): string {
   return commandWithoutKeys(cli.label || cli.cmd)
 }
 

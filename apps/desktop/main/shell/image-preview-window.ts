@@ -22,7 +22,7 @@ export class ImagePreviewWindow {
   openImagePreviewWindow(image: ImagePreview, source: HostWindow | undefined): void {
     const open = this.#content.window
     if (open) {
-      if (isAlive(source) && this.#displayOf(open).id !== this.#displayOf(source).id) this.#place(open, source, 160)
+      if (isAlive(source) && this.#displayOf(open).id !== this.#displayOf(source).id) this.#place(open, source)
       this.#content.showInPlace(image)
       return
     }
@@ -46,10 +46,10 @@ export class ImagePreviewWindow {
     this.#content.push()
   }
 
-  #place(window: HostWindow, source: HostWindow, repeatAfter: number): void {
+  #place(window: HostWindow, source: HostWindow): void {
     const rect = imagePreviewRectFor(this.#workAreaFor(source))
     quietly(() => window.setBounds(rect))
-    this.#setBoundsLater(window, rect, repeatAfter)
+    this.#setBoundsLater(window, rect, 160)
   }
 
   #setBoundsLater(window: HostWindow, rect: Rect, delay: number): void {

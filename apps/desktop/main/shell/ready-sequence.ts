@@ -201,7 +201,7 @@ export async function runReadySequence(run: Run): Promise<App> {
     onState: (sessionId, state) => {
       plans.queueChanged(sessionId, state)
       reports.queueChanged(sessionId)
-      showTaskState(sessionId, state)
+      showTaskState(state)
       tellOfEdit(sessionId, state)
     },
     onTaskEnd: (sessionId, task, remaining) => notices.queuedTaskEnded(sessionId, task, remaining),

@@ -9,8 +9,8 @@ export function showTaskStates(
   followers: QueueFollowers,
   windows: Pick<AppWindows, 'main' | 'tasks' | 'detail'>,
   phone: Pick<BridgeClient, 'isBridgeConnected' | 'sendBridgeEvent'>,
-): (sessionId: string, state: TaskQueueState) => void {
-  const show = newestState((state) => {
+): (state: TaskQueueState) => void {
+  return newestState((state) => {
     const { sessionId } = state
     deliverDesktopTaskState(state, followers, {
       terminalWindow: windows.main.window,
@@ -22,5 +22,4 @@ export function showTaskStates(
       phone.sendBridgeEvent({ type: 'task:state', sessionId, state: slimTaskStateForBridge(state) })
     }
   })
-  return (_sessionId, state) => show(state)
 }

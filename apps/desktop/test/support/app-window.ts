@@ -202,7 +202,7 @@ export class AppWindow {
   }
 
   /** The desktop's own window buttons and keys. */
-  pressButton(button: 'close' | 'minimize' | 'maximize' | 'restore'): Promise<void> {
+  pressButton(button: 'close' | 'minimize' | 'restore'): Promise<void> {
     return this.#channel.ask({ ask: 'press', window: this.#id, button })
   }
 

@@ -8,7 +8,7 @@ const DOOR_FLAG = 'PELORA_DRIVER'
 export type DriverRequest = { readonly id: number } & (
   | { readonly ask: 'windows' }
   | { readonly ask: 'devtools'; readonly window: number; readonly method: string; readonly params: object }
-  | { readonly ask: 'press'; readonly window: number; readonly button: 'close' | 'minimize' | 'maximize' | 'restore' }
+  | { readonly ask: 'press'; readonly window: number; readonly button: 'close' | 'minimize' | 'restore' }
   | { readonly ask: 'place'; readonly window: number; readonly bounds: Partial<DriverWindow['bounds']> }
   | { readonly ask: 'answerDialogs'; readonly paths: readonly string[] }
   | { readonly ask: 'notifications' }
