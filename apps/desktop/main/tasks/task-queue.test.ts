@@ -627,12 +627,15 @@ describe('Enter', () => {
     expect(list()).toEqual(['a:executing'])
   })
 
-  test('never comes after a text that its user has cleared, to have the agent do something else', async () => {
+  test.each([
+    ['to have the agent do something else', true],
+    ['and nothing waits for it', false],
+  ])('never comes after a text that its user has cleared, %s', async (_, hasWorked) => {
     const { terminal, written, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(100)
     terminal(T, { types: true, lineEnd: 'cleared', typedText: 'first', hasUnsentInput: true, boxText: 'first' })
     await vi.advanceTimersByTimeAsync(1000)
-    terminal(T, { types: true, typedText: '', hasUnsentInput: false, hasEmptyBox: true, boxText: '', hasWorked: true })
+    terminal(T, { types: true, typedText: '', hasUnsentInput: false, hasEmptyBox: true, boxText: '', hasWorked })
     await vi.advanceTimersByTimeAsync(5000)
     expect(written).toHaveLength(1)
     expect(list()).toEqual(['a:aborted', 'b:queued'])

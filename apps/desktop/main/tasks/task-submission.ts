@@ -447,7 +447,7 @@ export class TaskSubmissions {
     const isCleared = end === 'cleared' || (end === undefined && !hasWorked)
     const isLost = wasAsked ? hasWorked === false : hadLetters && isCleared
     if (isLost) this.#pasteAgainOnceEmpty(submission)
-    else if (end === 'cleared' && hasWorked !== false) this.#refuse(submission)
+    else if (end === 'cleared') this.#refuse(submission)
     // who answered the prompt, or typed, has sent the text as well
     else if (isTouched && hasWorked !== false) this.forget(sessionId)
     else if (!isLate(submission) || !this.#agent(submission).hasEmptyBox) {
