@@ -146,7 +146,8 @@ export class SshLogin {
 /** What the user's own SSH settings call a host. */
 function realNames(host: string): Promise<string[]> {
   return new Promise((resolve) => {
-    execFile(...withOwnHandles(findOpenSsh('ssh') ?? 'ssh', ['-G', host]), { encoding: 'utf8' }, (_error, output) =>
+    const options = { encoding: 'utf8', windowsHide: true } as const
+    execFile(...withOwnHandles(findOpenSsh('ssh') ?? 'ssh', ['-G', host]), options, (_error, output) =>
       resolve([...output.matchAll(/^(?:hostname|hostkeyalias) (.*)$/gm)].map(([, name = '']) => name.toLowerCase())),
     )
   })
