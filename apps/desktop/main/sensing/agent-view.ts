@@ -232,9 +232,9 @@ export class AgentView {
     return this.#box !== undefined
   }
 
-  /** While an agent loads, the one before it may have left its box there. */
+  /** While an agent loads, the one before it may have left its box there; on Windows as soon as that has ended. */
   get #box(): InputBox | undefined {
-    if (this.isLoading && this.#rules !== COMMON_RULES) return undefined
+    if (this.isLoading && (this.#rules !== COMMON_RULES || isOnWindows())) return undefined
     return findInputBox(this.#screen.view(), this.#rules)
   }
 
@@ -270,10 +270,10 @@ export class AgentView {
 
   /**
    * It rests, yet something lies over its input box, such as the editor in which its user writes on. Of an agent that we
-   * don't know nobody can tell.
+   * don't know nobody can tell; on Windows it may even have ended, and its shell would run a task.
    */
   get isCovered(): boolean {
-    return !this.hasInputBox && (this.word === 'ready' || this.#rules !== COMMON_RULES)
+    return !this.hasInputBox && (this.word === 'ready' || this.#rules !== COMMON_RULES || isOnWindows())
   }
 
   /** The agents that we know keep their input box while they work, and take it away to ask. */
@@ -286,9 +286,14 @@ export class AgentView {
     return this.#past.hadPastes && !this.#screen.takesPastes
   }
 
+  /** On Windows shells take no pastes either: there it has ended, or lies under an editor. */
+  get #isOnItsWay(): boolean {
+    return this.isLoading && !isOnWindows()
+  }
+
   /** Some never take pastes: after so long without a change they aren't loading any more. */
   isLoadingSince(stillMs: number): boolean {
-    return this.isLoading && stillMs < (this.#rules === COMMON_RULES ? LOADING_MS : AGENT_LOADING_MS)
+    return this.#isOnItsWay && stillMs < (this.#rules === COMMON_RULES ? LOADING_MS : AGENT_LOADING_MS)
   }
 
   /** Its input box is there before it takes a prompt, on a busy machine for long, and a question may still come. */
@@ -298,7 +303,7 @@ export class AgentView {
 
   /** It was started, maybe once more, and takes no text yet. */
   get isGettingReady(): boolean {
-    return this.isLoading || this.isStarting
+    return this.#isOnItsWay || this.isStarting
   }
 
   /** It has said good-bye, or has given the keyboard back, and its shell isn't there yet. */
@@ -309,4 +314,9 @@ export class AgentView {
     )
     return steadyNow() - leftAt < LEAVING_MS
   }
+}
+
+/** Nobody names the program in front there. */
+function isOnWindows(): boolean {
+  return process.platform === 'win32'
 }

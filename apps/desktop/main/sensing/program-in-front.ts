@@ -6,7 +6,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { isShell } from '../terminals/foreground-program.ts'
 import type { AgentInFront, Terminals } from '../terminals/terminals.ts'
 import type { ScreenModel } from './screen-model.ts'
-import { showsShell } from './screen-reading.ts'
+import { findInputBox, showsShell } from './screen-reading.ts'
 
 /** Some systems take long to name the program in front. Before a key is written they are asked anew. */
 const ANSWER_LASTS_MS = 1000
@@ -14,7 +14,7 @@ const ANSWER_LASTS_MS = 1000
 /** Who names the programs in a terminal, and tells what they do. */
 export type Programs = Pick<
   Terminals,
-  | 'shellStreamAgentOnScreen'
+  | 'shellStreamAgentInFront'
   | 'shellStreamActivityInFront'
   | 'shellStreamForegroundProgram'
   | 'shellStreamHasSleepingAgent'
@@ -22,7 +22,7 @@ export type Programs = Pick<
 
 /** Where no system tells, as on Windows. */
 export const UNSEEN: Programs = {
-  shellStreamAgentOnScreen: () => 'unknown',
+  shellStreamAgentInFront: () => 'unknown',
   shellStreamActivityInFront: async () => undefined,
   shellStreamForegroundProgram: () => undefined,
   shellStreamHasSleepingAgent: () => false,
@@ -55,7 +55,7 @@ export class ProgramInFront {
   get agent(): AgentInFront {
     const now = steadyNow()
     if (now >= this.#until) {
-      this.#answer = this.#programs().shellStreamAgentOnScreen(this.#sessionId)
+      this.#answer = this.#programs().shellStreamAgentInFront(this.#sessionId)
       this.#until = now + ANSWER_LASTS_MS
     }
     return this.#answer
@@ -63,7 +63,7 @@ export class ProgramInFront {
 
   /**
    * The agent has ended: where the next letter goes, or at the bottom, stands the prompt of its shell. It may also stand in
-   * the agent's box, where its user has copied it, so the system has the last word.
+   * the agent's box, where its user has copied it, so the system has the last word; where it can't tell, the box itself.
    */
   get isShell(): boolean {
     const { row, column } = this.#screen.cursor
@@ -71,7 +71,15 @@ export class ProgramInFront {
     // what was answered before it came there says nothing of it
     if (place && place !== this.#promptAt) this.forget()
     this.#promptAt = place
-    return place !== '' && (this.agent === 'no' || this.agent === 'unknown')
+    if (place === '') return false
+    return this.agent === 'no' || (this.agent === 'unknown' && !this.#isInBox)
+  }
+
+  /** The next letter goes into an agent's input box. */
+  get #isInBox(): boolean {
+    const box = findInputBox(this.#screen.view(), this.rules)
+    const { row } = this.#screen.cursor
+    return box !== undefined && row >= box.row && row < box.row + box.lines.length
   }
 
   /** Who gets what is written now: the system is asked anew, and also knows a shell whose prompt nobody else does. */

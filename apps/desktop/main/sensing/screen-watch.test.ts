@@ -33,7 +33,7 @@ beforeEach(() => {
   inFront = undefined
   watcher.setPrograms({
     ...UNSEEN,
-    shellStreamAgentOnScreen: () => inFront ?? (/[$#] $/.test(printed) ? 'no' : 'yes'),
+    shellStreamAgentInFront: () => inFront ?? (/[$#] $/.test(printed) ? 'no' : 'yes'),
     shellStreamActivityInFront: async () => activity,
   })
   watcher.onCliIdleStateChange((_, state) => events.push(state))
@@ -88,7 +88,7 @@ test('an agent that was started by hand in a plain terminal can be asked like an
 
 test.each<[string, string, Partial<Programs>, string]>([
   ['waits at its input box', IDLE, {}, 'there'],
-  ['that only its user knows does so', IDLE, { shellStreamAgentOnScreen: () => 'no' }, 'there'],
+  ['that only its user knows does so', IDLE, { shellStreamAgentInFront: () => 'no' }, 'there'],
   [
     'has ended, and its shell has a prompt of its own',
     `${IDLE}\r\n➜ `,
@@ -97,7 +97,7 @@ test.each<[string, string, Partial<Programs>, string]>([
   ],
   ['has ended where no system tells', `${IDLE}\r\nPS C:\\app> `, {}, 'gone'],
   ['sleeps behind its shell', 'me@here:~$ ', { shellStreamHasSleepingAgent: () => true }, 'asleep'],
-  ['has left its place to a pager', 'a\r\nb\r\n(END)', { shellStreamAgentOnScreen: () => 'no' }, 'replaced'],
+  ['has left its place to a pager', 'a\r\nb\r\n(END)', { shellStreamAgentInFront: () => 'no' }, 'replaced'],
 ])('an agent that %s', async (_, screen, programs, presence) => {
   watcher.setPrograms({ ...UNSEEN, ...programs })
   print(`\x1b[2J\x1b[H${screen}`)
@@ -265,6 +265,32 @@ test('an agent that has given the keyboard back is about to end, whatever its sc
   print('\x1b[?2004l')
   await wait(3)
   expect(watcher.agent('a').isLeaving).toBe(true)
+})
+
+describe('on Windows, where nobody names the program in front,', () => {
+  beforeEach(() => {
+    vi.stubGlobal('process', Object.create(process, { platform: { value: 'win32' } }))
+    inFront = 'unknown'
+  })
+  afterEach(() => void vi.unstubAllGlobals())
+
+  test('an agent that has ended is none that loads, and its box takes nothing', async () => {
+    print(`\x1b[?2004h${IDLE}`)
+    await wait(1)
+    expect(watcher.agent('a')).toMatchObject({ hasInputBox: true, isCovered: false })
+    print('\x1b[?2004l\r\nBye!\r\n~ ')
+    await wait(10)
+    expect(watcher.agent('a')).toMatchObject({ hasInputBox: false, isCovered: true, isGettingReady: false })
+    print('dir\r\nsrc\r\n~ ')
+    await wait(5)
+    expect(watcher.agent('a').state).toBe('idle')
+  })
+
+  test('a program without a box that we know may be a shell', async () => {
+    print('AI 1.0\r\nask> ')
+    await wait(5)
+    expect(watcher.agent('a')).toMatchObject({ state: 'idle', isCovered: true })
+  })
 })
 
 test.each([
@@ -445,7 +471,11 @@ describe('the state', () => {
     expect(watcher.agent('a').state).toBe('idle')
   })
 
-  test('knows the prompt of a shell that its user has copied into its box', async () => {
+  test.each([
+    ['', undefined],
+    [', also where nobody names the program in front', 'unknown'],
+  ] as const)('knows the prompt of a shell that its user has copied into its box%s', async (_, answer) => {
+    inFront = answer
     print(IDLE)
     await wait(1)
     print(`\x1b[2J\x1b[Hdone\r\n\r\n${RULE}\r\n❯ bind() failed\r\n  root@web1:/var/www#\r\n${RULE}\x1b[5;22H`)

@@ -188,7 +188,7 @@ export class TaskSubmissions {
       if (presence === 'asleep') return { ok: false, error: 'CLI 被 Ctrl+Z 挂起了，先输入 fg 让它继续' }
       if (presence === 'gone') return { ok: false, error: 'CLI 没有在运行' }
       if (agent.isCovered || presence === 'replaced') {
-        return { ok: false, error: '终端里开着别的程序，先关掉它' }
+        return { ok: false, error: '看不到 CLI 的输入框，终端里可能开着别的程序' }
       }
       const box = this.#draft(sessionId) ?? this.inputBox(sessionId)
       if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }

@@ -21,12 +21,6 @@ export function agentInFront(firstPid: number, startCommand = ''): AgentInFront 
   }
 }
 
-/** By whose rules a terminal's screen is read. On Windows nothing tells more than what the terminal was opened for. */
-export function agentOnScreen(firstPid: number, startCommand = ''): AgentInFront {
-  if (process.platform === 'win32') return cliKeyFromCommand(startCommand) ?? 'unknown'
-  return agentInFront(firstPid, startCommand)
-}
-
 /**
  * The agent reads nothing: its user has put it to sleep with Ctrl+Z, and it stands behind its shell until `fg`; or somebody
  * has halted it where it is.

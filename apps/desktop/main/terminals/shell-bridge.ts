@@ -28,7 +28,6 @@ import { goingOn } from './agent-command.ts'
 import {
   activityInFront,
   agentInFront,
-  agentOnScreen,
   hasSettingsFromHere,
   hasSleepingAgent,
   openConversation,
@@ -582,11 +581,6 @@ export class ShellBridge implements Terminals {
   shellStreamAgentInFront(sessionId: string): AgentInFront {
     const session = this.#sessions.get(sessionId)
     return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
-  }
-
-  shellStreamAgentOnScreen(sessionId: string): AgentInFront {
-    const session = this.#sessions.get(sessionId)
-    return session ? agentOnScreen(session.pty.pid, session.meta?.cmd) : 'no'
   }
 
   async shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined> {

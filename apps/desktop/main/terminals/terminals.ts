@@ -137,8 +137,6 @@ export interface Terminals {
   shellStreamForegroundProcess(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */
   shellStreamAgentInFront(sessionId: string): AgentInFront
-  /** The same for whoever only reads what it draws: where the system can't tell, the agent that was started may do. */
-  shellStreamAgentOnScreen(sessionId: string): AgentInFront
   /** Nothing where the system can't tell, as with an agent on another machine. */
   shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined>
   /** The agent is stopped, mostly by its user's Ctrl+Z, and reads nothing. */
