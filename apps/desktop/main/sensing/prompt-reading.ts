@@ -13,7 +13,7 @@ const ENTRY_LINES = 5
 const MENU_ENTRY = /^[^\p{L}\p{N}]*\d[.)]\s/u
 export const FIRST_ENTRY = /^[^\p{L}\p{N}]*1[.)\]]\s/u
 export const DIALOG_EDGE = /^\s*(?:─{10,}|╭─)/
-const LAYOUT_LETTER = /[\s\u2500-\u257f]/
+const LAYOUT = /[\s\u2500-\u257f]+/g
 /** The keys that a menu takes, below it. A shell that has only printed them goes on behind them. */
 const MENU_FOOTER = /\b(?:esc|enter|tab|ctrl)\b.*[^$#%>❯\s]$|^[↑↓]$/i
 /** The status line of a program around the agent. */
@@ -56,21 +56,16 @@ export function findPrompt(tail: readonly string[], scope: PromptScope, rules: S
 
 interface ScreenText {
   readonly text: string
-  /** The row of each letter. */
-  readonly rows: readonly number[]
+  rowAt(index: number): number
 }
 
 function withoutLayout(lines: readonly string[]): ScreenText {
-  const rows: number[] = []
   let text = ''
-  lines.forEach((line, row) => {
-    for (const letter of line) {
-      if (LAYOUT_LETTER.test(letter)) continue
-      text += letter
-      for (let unit = 0; unit < letter.length; unit++) rows.push(row)
-    }
+  const ends = lines.map((line) => {
+    text += line.replace(LAYOUT, '')
+    return text.length
   })
-  return { text, rows }
+  return { text, rowAt: (index) => ends.findIndex((end) => index < end) }
 }
 
 function* matchRule(
@@ -82,13 +77,13 @@ function* matchRule(
   for (const match of screen.text.matchAll(rule.pattern)) {
     const [text] = match
     if (rules.choice.test(screen.text.slice(match.index + text.length))) continue
-    const endRow = screen.rows[match.index + text.length - 1] ?? 0
+    const endRow = screen.rowAt(match.index + text.length - 1)
     const lastEntry = lastEntryRow(lines, endRow)
     const isAtEnd = isEndOfScreen(lines, lastEntry, rules.keys)
     if (rule.place === 'end' && !isAtEnd) continue
     if (rule.place === undefined && lastEntry < lines.length - BOTTOM_LINES) continue
     const firstEntry = lines.slice(0, endRow + 1).findLastIndex((line) => FIRST_ENTRY.test(line))
-    const startRow = screen.rows[match.index] ?? 0
+    const startRow = screen.rowAt(match.index)
     yield { rule, rules, lines, text, startRow, menuRow: firstEntry < startRow ? endRow : firstEntry, isAtEnd }
   }
 }
