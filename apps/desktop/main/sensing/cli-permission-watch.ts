@@ -29,8 +29,9 @@ const LOOK_WHILE_OPEN_MS = 1000
  * it may have been meant for something else.
  */
 const COMPLETE_MS = 250
-/** Moves within a question, some with Shift, and answers nothing. */
+/** Moves within a question, some with Shift. */
 const ARROW = /^(?:\x1b(?:O|\[(?:1;\d)?)[A-D])+$/
+const LETTERS = /^[^\0-\x1f\d]+$/
 
 const isDebugging = Boolean(process.env.CLIPERM_DEBUG)
 
@@ -44,8 +45,6 @@ interface OpenPrompt {
   readonly isFolded: boolean
   /** Its pane has got another size since then. */
   readonly isResized: boolean
-  /** Its answer has been written, and may not have been read yet. */
-  readonly isAnswered: boolean
 }
 
 /** Watches the screen of one terminal for the questions of a coding agent and reports each of them once. */
@@ -86,7 +85,8 @@ export class PromptWatch {
     this.#inFront = options.inFront
     this.#onPrompt = options.onPrompt
     this.#onGone = options.onGone
-    this.#key = new KeyOnItsWay(options.activity, () => this.#screen.onceDrawn(() => this.#keyWasRead()))
+    // an answered prompt is over then, whatever stands on the screen: the next one may look the same
+    this.#key = new KeyOnItsWay(options.activity, () => this.#screen.onceDrawn(() => this.agentGoesOn()))
   }
 
   outputCame(noticesOnly: boolean): void {
@@ -100,22 +100,12 @@ export class PromptWatch {
 
   /** Nobody may have been told yet of the prompt that it answers. */
   keyCame(key: string): void {
-    if (!ARROW.test(key) && (this.#open || this.#find())) this.#key.sent()
+    const { rule } = this.#open ?? this.#find() ?? {}
+    if (rule && mayAnswer(key, rule)) this.#key.sent()
   }
 
   markAnswered(): void {
-    if (this.#open) this.#open = { ...this.#open, isAnswered: true }
     this.#key.sent()
-  }
-
-  /**
-   * An answered prompt is over then, whatever stands on the screen: the next one may look the same. Only what somebody has
-   * typed may have answered nothing, and the whole prompt still be there.
-   */
-  #keyWasRead(): void {
-    const hit = this.#find()
-    const isThere = hit && promptSignature(hit) === this.#open?.signature && !isFolded(this.#textOf(hit))
-    if (this.#open?.isAnswered || !isThere) this.agentGoesOn()
   }
 
   /**
@@ -263,7 +253,7 @@ export class PromptWatch {
     if (!open) this.#close()
     const id = open?.id ?? randomUUID()
     const told = { toldSignature: signature, isFolded: isFolded(promptText) }
-    this.#open = { id, signature, ...told, rule: hit.rule, isResized: false, isAnswered: false }
+    this.#open = { id, signature, ...told, rule: hit.rule, isResized: false }
     this.#report(hit, id, promptText)
   }
 
@@ -280,4 +270,9 @@ export class PromptWatch {
       notice: isNotice,
     })
   }
+}
+
+/** Letters are written into a question, as a reason, where none of its answers is one. */
+function mayAnswer(key: string, { options }: PromptRule): boolean {
+  return !ARROW.test(key) && (!LETTERS.test(key) || options.some((option) => LETTERS.test(option.key)))
 }

@@ -233,8 +233,8 @@ test.each<[string, ProgramActivity | undefined, number]>([
     expect(isOpen()).toBe(false)
     activity = then
     await wait(seconds)
-    // the key was none that the agent takes
-    expect([isOpen(), ids.length]).toEqual([true, 1])
+    // what stands there now is the next one, also if it looks the same
+    expect([isOpen(), ids.length]).toEqual([true, 2])
   },
 )
 

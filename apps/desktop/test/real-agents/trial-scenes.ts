@@ -25,6 +25,14 @@ async function allow({ app }: TrialStage, command: string): Promise<void> {
   await popup.click('.popup__foot .btn:nth-child(2)')
 }
 
+async function allowAll(stage: TrialStage): Promise<void> {
+  const main = await stage.main()
+  await main.evaluate(async () => {
+    const { sessions } = await window.kelvaron.shellList()
+    for (const { sessionId } of sessions) await window.kelvaron.shellPermMode(sessionId, 'auto')
+  })
+}
+
 /** Each task came to the model once. */
 function arrivedOnce({ model }: { readonly model: Pick<ModelServer, 'arrivals'> }, ...titles: string[]): void {
   const arrivals = (count: (title: string) => number) => titles.map((title) => `${title}: ${count(title)}`)
@@ -156,11 +164,7 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
   /** What the model itself wants to know is no permission, whatever it reads like: mode auto leaves it to the user. */
   async opinion(stage) {
     const terminal = await stage.open('known', stage.agent.commands.choosing)
-    const main = await stage.main()
-    await main.evaluate(async () => {
-      const { sessions } = await window.kelvaron.shellList()
-      for (const { sessionId } of sessions) await window.kelvaron.shellPermMode(sessionId, 'auto')
-    })
+    await allowAll(stage)
     const asks = `问一句 [question ${stage.agent.likePermission}]`
     await terminal.add(asks)
     await terminal.reach(`${asks}: needs_review`)
@@ -168,6 +172,17 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(await terminal.tasks(), [`${asks}: needs_review`])
     const answers = stage.writtenKeys().filter((reason) => !/^(?:sends )?task /.test(reason))
     deepEqual(answers, [], 'no key but those that hand over the task')
+  },
+
+  /** Mode auto presses one key for each question, and not before the agent takes it. */
+  async auto(stage) {
+    const terminal = await stage.open('known', stage.agent.commands.asking)
+    await allowAll(stage)
+    const asks = '写日期 [run date >> log] [and date >> log] [and touch 1.txt]'
+    await terminal.add(asks)
+    await terminal.reach(`${asks}: done`)
+    const answers = stage.writtenKeys().filter((reason) => reason.startsWith('answers'))
+    deepEqual(answers, Array(3).fill('answers a prompt (auto)'))
   },
 
   /** One yes is for one question, also when the agent reads it late and then asks exactly the same once more. */
