@@ -123,5 +123,5 @@ export type TerminalCreated = Pick<
   | 'effectiveProviderId'
 >
 
-/** Never closed for idleness after this long unless asked otherwise. */
+/** A terminal that nobody uses is closed after this long, unless asked otherwise. */
 export const DEFAULT_IDLE_TIMEOUT_MS = 2 * 60 * 60 * 1000

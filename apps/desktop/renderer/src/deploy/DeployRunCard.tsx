@@ -70,7 +70,7 @@ function RunNow({ run, isWaiting, active }: Pick<DeployRunCardProps, 'run' | 'is
   const current = currentSteps(run)
   const elapsed = formatElapsed(now - (current.now?.startedAt ?? run.startedAt))
   return (
-    <span className="hint cut run__now">
+    <span className="hint cut">
       {current.now?.label ?? '正在准备'}，已 <span className="num">{elapsed}</span>
       {current.next ? <span className="run__next"> · 接下来：{current.next.label}</span> : null}
     </span>

@@ -112,7 +112,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
             <span>密码与口令加密存储，不落明文</span>
           </header>
           {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid of buttons */}
-          <div className="tiles tiles--2" role="group" aria-label="认证方式">
+          <div className="tiles" role="group" aria-label="认证方式">
             {KINDS.map(({ value, label, note }) => (
               <button
                 key={value}

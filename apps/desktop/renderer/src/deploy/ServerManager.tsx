@@ -200,7 +200,7 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
         <ul>
           {candidates?.map((candidate, place) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two sessions may be the same, and the list stands still
-            <li key={place} className="row server">
+            <li key={place} className="server">
               <Icon name="server" />
               <div className="grow server__text">
                 <span className="line">

@@ -53,7 +53,8 @@ export function insertUploadStep(steps: readonly DeployStep[]): DeployStep[] {
     notes: [],
   }
   const firstUpdate = steps.findIndex(({ kind }) => kind === 'update')
-  return steps.toSpliced(firstUpdate < 0 ? indexAfterLast(steps, 'backup') : firstUpdate, 0, upload)
+  const lastBackup = steps.findLastIndex(({ kind }) => kind === 'backup')
+  return steps.toSpliced(firstUpdate < 0 ? lastBackup + 1 : firstUpdate, 0, upload)
 }
 
 export function insertStepByKind(steps: readonly DeployStep[], kind: DeployStepKind): DeployStep[] {
@@ -118,8 +119,4 @@ function usualPlace(steps: readonly DeployStep[], kind: DeployStepKind): number 
     restart: [firstOf('health'), firstOf('update') < 0 ? -1 : firstOf('update') + 1],
   }
   return places[kind]?.find((place) => place >= 0) ?? steps.length
-}
-
-function indexAfterLast(steps: readonly DeployStep[], kind: DeployStepKind): number {
-  return steps.findLastIndex((step) => step.kind === kind) + 1
 }
