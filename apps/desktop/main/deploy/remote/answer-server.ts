@@ -48,14 +48,14 @@ export async function answerServer(
   return session.wait(limitMs)
 }
 
-/** A command takes longer than most, or waits for a key. `isLeft`: the user wants to go on beside it. */
+/** A command takes longer than most, or waits for a key. With `skip` the user wants to go on beside it. */
 export async function askToWait(
   run: DeployRunContext,
   session: SshSession,
   command: string,
   late: CommandEnd,
   { waitedMs, mayBeService }: { readonly waitedMs: number; readonly mayBeService: boolean },
-): Promise<{ readonly isLeft: boolean; readonly hasTyped: boolean; readonly end: CommandEnd }> {
+): ReturnType<typeof askMeanwhile> {
   const hint = mayBeService ? '\n它就是要一直运行的服务，才点「跳过继续」' : ''
   const { answer, end } = await askMeanwhile(run, session, {
     text: `命令仍在执行（已 ${Math.round(waitedMs / 1000)} 秒）`,
@@ -64,8 +64,7 @@ export async function askToWait(
     reply: 'wait',
   })
   if (answer?.action === 'abort') run.stop()
-  if (answer?.action !== 'retry') return { isLeft: answer?.action === 'skip', hasTyped: false, end }
-  const hasTyped = Boolean(answer.input)
-  if (hasTyped) session.press(`${answer.input}\r`, false)
-  return { isLeft: false, hasTyped, end: await session.wait(1) }
+  if (answer?.action !== 'retry') return { answer, end }
+  if (answer.input) session.press(`${answer.input}\r`, false)
+  return { answer, end: await session.wait(1) }
 }

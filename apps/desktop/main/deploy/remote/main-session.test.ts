@@ -270,3 +270,25 @@ test.concurrent.for([
   // what stands behind it in the same line never begins
   expect(existsSync(late)).toBe(false)
 })
+
+test('a build that goes on printing is at work, and only a silent one is asked about', async (context) => {
+  const stage = await scene(context)
+  stage.answer = () => undefined
+  const begun = new Set<string>()
+  const build = async (work: string) => {
+    const session = stage.transport.openMainSession(stage.run, stage.server)
+    const command = `echo begun; until [ -e built ]; do ${work}; done`
+    const built = await session.sshExec(command, { onLine: () => begun.add(work) })
+    await session.close()
+    return built
+  }
+  const building = Promise.all([build('sleep 0.3'), build('sleep 0.3; echo module')])
+  await waitFor(() => begun.size === 2, 'both builds')
+  const now = performance.now.bind(performance)
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 100_000)
+  context.onTestFinished(() => clock.mockRestore())
+  await waitFor(() => stage.questions().length > 0, 'the question')
+  writeFileSync(join(stage.host.home, 'built'), '')
+  expect(await building).toMatchObject([{ ok: true }, { ok: true }])
+  expect(stage.asked()).toMatchObject([{ detail: expect.stringMatching(/do sleep 0.3; done/) }])
+})

@@ -321,16 +321,21 @@ export class DeployMainSession implements MainSession {
         continue
       }
       if (options.limitMs !== undefined) return stillRuns(end, limitMs)
+      // a build that prints is at work, but so is a service
+      if (end.sign === 'prints' && kind !== 'restart' && waitedMs < BACKUP_MS) {
+        until += WAITING_LINE_MS
+        continue
+      }
       // what has shown nothing yet, not even itself, may not have arrived
       const mayBeService = kind !== 'backup' && end.sign !== 'silent'
-      const answer = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService })
-      if (answer.isLeft) {
+      const { answer, end: next } = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService })
+      if (answer?.action === 'skip') {
         this.#state.begins(session, command, 'service')
         return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
       }
       // it may soon want another key
-      until = steadyNow() + (answer.hasTyped ? COMMAND_MS : WAIT_AGAIN_MS)
-      end = answer.end
+      until = steadyNow() + (answer?.input ? COMMAND_MS : WAIT_AGAIN_MS)
+      end = next
     }
   }
 }

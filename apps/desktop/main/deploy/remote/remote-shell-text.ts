@@ -119,7 +119,7 @@ export function promptRequest(name: string, serial: number): string {
     // where root's `cp` asks about each file, no copy would ever end, and no name with colours is found again
     'unalias cp mv rm ls grep cat 2>/dev/null',
     // nobody is there to leave a pager or an editor; `sudo` keeps no variables, but what fits on the screen needs no pager
-    'export PAGER=cat GIT_MERGE_AUTOEDIT=no; stty rows 999 2>/dev/null',
+    'export PAGER=cat LESS=FRX GIT_MERGE_AUTOEDIT=no; stty rows 999 2>/dev/null',
     // the status that the prompt shows next must not be that of this line
     ':',
   ].join('; ')

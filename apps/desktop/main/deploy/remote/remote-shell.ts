@@ -34,8 +34,8 @@ const QUESTION_MS = 700
 const DOUBTFUL_QUESTION_MS = 5000
 const INNER_PROMPT_MS = 1500
 const MOST_ANSWERS = 10
-/** A program that printed more recently than this is still printing. */
-const PRINTING_MS = 6000
+/** Builds print now and then. */
+const PRINTING_MS = 90_000
 
 /** Simple shells take no longer line, and run the beginning of one. */
 const MOST_BYTES = 4000

@@ -237,8 +237,8 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
     ) 2>/dev/null`)
 
 /**
- * Leaves a mark for the folder that a run works in, unless others have one there, and prints it or them. Its name says all:
- * whose state, which folder, which shell. A run is over when its state is gone. One whose shell is gone may only have lost its
+ * Leaves a mark for the folder that a run works in, unless others have one there, and prints it or them, with the terminal of
+ * each: 0 where the line to it is lost. Its name says all: whose state, which folder, which shell. A run is over when its state is gone. One whose shell is gone may only have lost its
  * line: where that counts as the end, its state goes too, so that it ends at its next login and writes over nothing.
  */
 export const claim = (folder: string, oldMark: string, lostAreOver: boolean) =>
@@ -251,5 +251,8 @@ export const claim = (folder: string, oldMark: string, lostAreOver: boolean) =>
       for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*; do
         case $pl_f in "$pl_dir".*) continue;; esac
         if [ ! -d "/proc/\${pl_f##*.}" ] && ${lostAreOver}; then rm -rf "$pl_f" "\${pl_f%.*.*}"
-        elif [ -d "\${pl_f%.*.*}" ]; then stat -c "%U %Y" "$pl_f"; rm -f "$pl_mark"; fi
+        elif [ -d "\${pl_f%.*.*}" ]; then
+          echo "$(stat -c "%U %Y" "$pl_f") $(cut -d ' ' -f 7 "/proc/\${pl_f##*.}/stat" 2>/dev/null)"
+          rm -f "$pl_mark"
+        fi
       done`)

@@ -132,8 +132,8 @@ export class ShellState {
     const [mark = '', ...others] = output.split('\n')
     if (/^\/[\w./-]+$/.test(mark)) this.#mark = mark
     const runs = others.flatMap((line) => {
-      const [, user, seconds] = /^(\S+) (\d+)$/.exec(line) ?? []
-      return user ? [{ user, startedAt: Number(seconds) * 1000 }] : []
+      const [, user, seconds, terminal] = /^(\S+) (\d+)(?: (\d+))?$/.exec(line) ?? []
+      return user ? [{ user, startedAt: Number(seconds) * 1000, isLeft: terminal === '0' }] : []
     })
     if (runs.length === 0) this.#site = folder
     return runs

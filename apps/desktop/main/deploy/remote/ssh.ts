@@ -243,13 +243,8 @@ export class DeploySsh {
   }
 
   /** The run has ended. */
-  leave(run: Stoppable): void {
-    this.#machines.delete(run.signal)
-    this.leaveBeside(run)
-  }
-
-  /** Some servers let nobody log in more than twice at a time. */
-  leaveBeside({ signal }: Stoppable): void {
+  leave({ signal }: Stoppable): void {
+    this.#machines.delete(signal)
     this.#beside.get(signal)?.dispose()
     this.#beside.delete(signal)
   }
@@ -257,8 +252,10 @@ export class DeploySsh {
   /** Before something that can't look for itself: why is there no way to that machine? */
   async whyAway(run: Stoppable, server: ServerLogin): Promise<string | undefined> {
     if (!this.#machines.has(run.signal)) return undefined
-    const { ok, error } = await this.sshOnce(run, server, ':')
-    return ok ? undefined : error
+    const login = await this.#loginBeside(run, server)
+    // some servers let nobody log in more than twice at a time
+    login.session?.dispose()
+    return login.session ? undefined : login.error
   }
 
   /** Nothing when none is stored or it can't be read, as on another computer. */

@@ -222,11 +222,12 @@ class Launch {
     this.#askingSince = since
     try {
       if (open.state === 'asks') return await answerServer(this.#run, this.#session, this.#command, open, PAUSE_MS)
-      const answer = await askToWait(this.#run, this.#session, this.#command, open, { waitedMs, mayBeService: true })
-      this.isService = answer.isLeft
+      const how = { waitedMs, mayBeService: true }
+      const { answer, end } = await askToWait(this.#run, this.#session, this.#command, open, how)
+      this.isService = answer?.action === 'skip'
       this.#isPatient = true
       this.#limitMs = waitedMs + WAIT_AGAIN_MS
-      return answer.end
+      return end
     } finally {
       this.#askedMs += steadyNow() - since
       this.#askingSince = undefined

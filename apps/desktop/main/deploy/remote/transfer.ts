@@ -124,7 +124,6 @@ export async function runScp(
   const { localPath, isFolder } = copy
   const problem = await ssh.whyAway(run, server)
   if (problem) return { ok: false, error: problem }
-  ssh.leaveBeside(run)
   const folder = isFolder ? localPath : dirname(localPath)
   for (const names of inCommandLines(isFolder ? contentOf(localPath) : [basename(localPath)])) {
     const sent = await copyNames(ssh, run, server, { ...copy, folder, names }, onLine)

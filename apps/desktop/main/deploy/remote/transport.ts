@@ -78,6 +78,8 @@ export interface OtherRun {
   /** On the server. */
   readonly user: string
   readonly startedAt: number
+  /** Its line is lost, as after a crash, and what it has begun goes on. */
+  readonly isLeft: boolean
 }
 
 export interface OneShotResult {

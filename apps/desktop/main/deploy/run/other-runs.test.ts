@@ -12,7 +12,7 @@ test.each([
   ['to go on beside them', 'skip', undefined, ['和另一次发布同时进行，文件可能混在一起']],
   ['to give up', 'abort', expect.stringContaining('另一次发布还没有结束'), []],
 ] as const)('whoever waits for others for long is asked, and answers %s', async (_what, action, error, warnings) => {
-  let others = [{ user: 'lin', startedAt: 0 }]
+  let others = [{ user: 'lin', startedAt: 0, isLeft: false }]
   const withdrawn = vi.fn()
   const askUser = vi.fn((_question: object, signal: AbortSignal) => {
     signal.addEventListener('abort', withdrawn)

@@ -4,8 +4,10 @@ import type { MainSession } from '../remote/transport.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 
 const PAUSE_MS = 2000
-/** Behind so many, or a minute and a half, a run without a line won't come back, and the user may know more of the others. */
+/** A minute and a half: whoever publishes comes to an end, and whoever has lost his line comes back. */
 const LOOKS = 45
+/** Of what a crash has left only its user knows. */
+const LOOKS_AT_LEFT = 3
 
 const MIXED = { skip: '跳过就同时进行，两边的文件可能混在一起', warning: '和另一次发布同时进行，文件可能混在一起' }
 /** For a run that only starts the service again. */
@@ -31,15 +33,18 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
       report.running(key)
       report.line(key, `（${reason}。它一结束就自动继续…）`)
     }
-    if (look === LOOKS) {
-      const detail = `${reason}\n可能是同事或你的另一个配置在发布，也可能是上次中断后还在执行的命令。它一结束这里就自动继续。${risk.skip}`
+    const isLeft = others.some((other) => other.isLeft)
+    if (!asked && look >= (isLeft ? LOOKS_AT_LEFT : LOOKS)) {
+      const who = isLeft ? '这是上次中断后还在执行的命令' : '可能是同事或你的另一个配置在发布'
+      const detail = `${reason}\n${who}：它一结束这里就自动继续。${risk.skip}`
       asked = run.askUser({ text: '另一次发布还没有结束', detail, canSkip: true, reply: 'choice' }, ended.signal)
     }
     const waiting = pause(run, PAUSE_MS)
     const answer = await (asked ? Promise.race([asked, waiting]) : waiting)
     if (answer?.action === 'abort') throw new RunEnd('用户中止：另一次发布还没有结束。没有做任何改动')
     if (answer?.action === 'skip') return report.warn(key, risk.warning)
-    // and asks again, if they are still there
-    if (answer) look = LOOKS - 1
+    if (!answer) continue
+    asked = undefined
+    look = -1
   }
 }

@@ -16,16 +16,15 @@ export interface Overwriting {
   /** Of the step that uploads. */
   readonly key: string
   readonly artifact: ArtifactLocation
-  /** `none`: this run makes no backups, as the user was told before it began. */
-  readonly copy: 'made' | 'made inside' | 'none' | 'found nothing'
+  /** `none`: this run makes no backups, as the user was told before it began. `elsewhere`: they hold nothing of what is here. */
+  readonly copy: 'made' | 'elsewhere' | 'none'
   readonly backups: Pick<RunBackups, 'restores' | 'addRestore' | 'wayBack'>
 }
 
 const WHY_UNSAVED: Record<Overwriting['copy'], string> = {
   made: '从备份命令看不出备份了什么',
-  'made inside': '备份时已经切换到别的用户或容器，备份的是那边的文件（把切换的卡片移到上传后面就好）',
+  elsewhere: '这次没有备份到这里的内容（「云端备份」选的是不是别的目录，或者前面的卡片切换过用户或容器？）',
   none: '这次发布不做备份',
-  'found nothing': '这次没有备份到任何内容（「云端备份」选的是不是别的目录？）',
 }
 
 /**
@@ -64,7 +63,7 @@ export async function readyToOverwrite(
       report.line(key, `（上传还会覆盖 ${named}：也备份好了）`)
       return true
     }
-    if (restore === '' || isCorrected || copy === 'made inside' || copy === 'found nothing') {
+    if (restore === '' || isCorrected || copy === 'elsewhere') {
       report.fail(key)
       const why = restore === '' ? '它们没能备份（磁盘可能满了，或连接断过）' : WHY_UNSAVED[copy]
       const detail = `${remotePath} 里有同名文件，上传会覆盖它们，而${why}\n可以先把它们移走，再点「补充并重试」；跳过就直接覆盖，现在的内容找不回来`

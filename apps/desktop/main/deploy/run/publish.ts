@@ -159,7 +159,8 @@ function copyMade(
 ): Upload['copy'] {
   const isMeant = ({ kind, params }: DeployStep) =>
     kind === 'backup' && isInside(destination, params?.srcDir, homeOf(server))
-  if (restores.length > 0 && depth > 1 && steps.some(isMeant)) return 'made inside'
-  if (restores.length > 0 || mayOverwrite) return 'made'
-  return steps.some(isBackup) ? 'found nothing' : 'none'
+  if (!steps.some(isBackup)) return 'none'
+  // behind `su` and the like they are copies of another user's files
+  const isOfOthers = depth > 1 && steps.some(isMeant)
+  return (restores.length > 0 || mayOverwrite) && !isOfOthers ? 'made' : 'elsewhere'
 }

@@ -16,6 +16,7 @@ import { DeployStage } from '../../../test/support/deploy-stage.ts'
 import type { AccountKind } from '../../../test/support/real-server/accounts.ts'
 import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
 import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
+import { waitFor } from '../../../test/support/wait-for.ts'
 import { card, isLine, runsOn, write } from './runs.test-support.ts'
 
 let server: RealServer
@@ -172,10 +173,11 @@ test.concurrent.for([
     const { removed } = await publish({ ...target, steps }, { copies: first!.restores })
     expect(removed).toEqual([expect.stringMatching(/^site-20/)])
     expect(first!.restores[0]).toContain(removed![0])
-    expect(stage.questions()).toEqual([])
-    stage.answer = () => ({ action: 'skip' })
-    expect(await publish({ ...target, steps: [...steps, commands('echo $HOME >~/seen')] })).toMatchObject({ ok: true })
+    // then more copies stay than needed, and that is worth no question
+    const published = await publish({ ...target, steps: [...steps, commands('echo $HOME >~/seen')] })
+    expect(published).toMatchObject({ ok: true, warnings: [expect.stringContaining('清理没有完成')] })
     expect(read('service/seen')).toMatch(/service\n$/)
+    expect(stage.questions()).toEqual([])
   },
 )
 
@@ -316,12 +318,11 @@ test.concurrent('who answers late writes over nothing that a colleague has publi
   const { stage, home, target, read, publish } = await scene('bash', context, 'copy')
   const colleague = DeployStage.at(stage.host)
   context.onTestFinished(() => colleague.close())
-  // a busy server may take its time to see that the line is lost
-  colleague.answer = () => ({ action: 'retry' })
   const [backup, upload] = target.steps
-  const steps = [backup!, { ...card('custom', {}), commands: ['test -e ready'], params: undefined }, upload!]
+  const steps = [backup!, commands('echo $$ >~/shell', 'test -e ready'), upload!]
   stage.answer = async () => {
     stage.host.line.cut()
+    await waitFor(() => !existsSync(`/proc/${read('shell').trim()}`), 'the end of the shell')
     expect(await runsOn(colleague).publish({ ...target, id: 't-2', remoteDir: '~/site' })).toMatchObject({ ok: true })
     writeFileSync(join(home, 'site/index.html'), 'theirs\n')
     return { action: 'skip' }

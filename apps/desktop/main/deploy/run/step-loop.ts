@@ -57,7 +57,7 @@ export class StepLoop {
       }
       const hasPassed = await this.#runCommand(step, prepared, place)
       const isLast = place === prepared.commands.length - 1
-      if (!hasPassed && !isLast && (step.kind === 'gc' || entersOnly(command))) {
+      if (!hasPassed && (step.kind === 'gc' || (!isLast && entersOnly(command)))) {
         // the others were meant for that folder, not for whichever the shell is in
         report.warn(step.id, `「${step.name}」没能进入目录，或清理没有完成，其余命令已跳过`)
         break
@@ -212,6 +212,8 @@ export class StepLoop {
       say('（健康结果由「健康与汇总」统一判读，本步不阻断主线）')
       return { state: 'left' }
     }
+    // more old copies than needed are in nobody's way
+    if (step.kind === 'gc') return { state: 'left' }
     const advice = verdict?.fixedCmd ? `\nAI 建议命令（已填在下面的框里，看清楚再发送）：${verdict.fixedCmd}` : ''
     const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
     // a lost connection says nothing of the command
