@@ -7,6 +7,7 @@ import { KelvaronMemoryStore } from '@kelvaron/server'
 import type { WindowRoute } from '@kelvaron/shared'
 import type { DriverWindow } from '../../main/host/chromium/driver-door.ts'
 import { NODE_FLAGS } from '../../main/host/chromium/node-flags.ts'
+import { withOwnHandles } from '../../main/kit/own-handles.ts'
 import { AppWindow } from './app-window.ts'
 import { DriverChannel } from './driver-channel.ts'
 import { waitFor } from './wait-for.ts'
@@ -54,7 +55,9 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
   writeFileSync(join(folder, 'bin', 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`, { mode: 0o755 })
 
   const inherited = Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]))
-  const child = spawn(process.execPath, [...NODE_FLAGS, mainFile, ...(options.args ?? [])], {
+  const args = [...NODE_FLAGS, mainFile, ...(options.args ?? [])]
+  // it could hold the terminals of a test's own server open
+  const child = spawn(...withOwnHandles(process.execPath, args, 4), {
     cwd: home,
     env: {
       ...inherited,
