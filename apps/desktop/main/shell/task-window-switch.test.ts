@@ -42,3 +42,7 @@ test('a busy main window that follows late turns no newer pick back', () => {
   expect(follow('main a', 'pick a', 'main b')).toBe('aab')
   expect(follow('pick a', 'pick b', 'main a', 'main b', 'main c')).toBe('abc')
 })
+
+test('the task window follows to a closed terminal too: what is written there would go to another project', () => {
+  expect(follow('main a', 'main closed')).toBe('aclosed')
+})

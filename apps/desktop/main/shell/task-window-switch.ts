@@ -53,13 +53,12 @@ export class TaskWindowSwitch {
     return { ok: true }
   }
 
-  /** The user selected a terminal in the main window; telling it back would make the windows chase each other. */
+  /** The user selected an agent's terminal in the main window; telling it back would make the windows chase each other. */
   mainWindowSelected(sessionId: string): void {
     const followed = this.#picks.indexOf(sessionId)
     this.#picks = followed < 0 ? [] : this.#picks.slice(followed + 1)
     // a late answer to an earlier pick: it is about to follow the newer one
     if (this.#picks.length > 0) return
-    if (!this.#agentTerminals().some((terminal) => terminal.sessionId === sessionId)) return
     this.#lastActiveTerminalSid = sessionId
     const { taskWindow } = this.#deps
     if (sessionId !== taskWindow.sessionId && isShown(taskWindow.window)) this.#switchTaskqSession(sessionId)

@@ -242,6 +242,17 @@ test('in a grid without room for the selected terminal, one that can be seen is 
   expect(main.calls.at(-1)).toBe('taskqActiveSession b')
 })
 
+test('the task window hears of each agent that is selected, also of a closed one, and of no shell', async () => {
+  await start([session('a'), session('shell', { kind: 'local' }), session('b')])
+  main.push('onShellExit', { sessionId: 'b', code: 0, timeout: true })
+  main.calls.length = 0
+  for (const sessionId of ['shell', 'b', 'a']) store.select(sessionId)
+  expect(main.calls.filter((call) => call.startsWith('taskqActiveSession'))).toEqual([
+    'taskqActiveSession b',
+    'taskqActiveSession a',
+  ])
+})
+
 test('one order is sent after the last move', async () => {
   await start([session('a'), session('b'), session('c')])
   store.movePane(0, 1)

@@ -435,9 +435,10 @@ export class PanelStore extends PageState<PanelState> {
     if ((panes !== before.panes || presets !== before.presets) && isListed && panes.length > 0) {
       this.#binds.update(panes, presets)
     }
-    if (selectedId !== this.#activeTold && (selectedId || this.#activeTold)) {
+    if (selectedId !== this.#activeTold) {
       this.#activeTold = selectedId
-      void callBridge('taskqActiveSession', selectedId)
+      // a shell has no tasks; an agent has them also once its terminal is closed
+      if (this.#pane(selectedId)?.kind === 'cli') void callBridge('taskqActiveSession', selectedId)
     }
     const presetUses = keepPresetUses(before, this.state())
     if (presetUses !== this.state().presetUses) this.put({ presetUses })
