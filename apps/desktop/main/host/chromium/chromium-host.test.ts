@@ -6,9 +6,11 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import x11, { type X11Display } from 'x11'
 import type { AppWindow } from '../../../test/support/app-window.ts'
 import { type LaunchOptions, launchApp, type RunningApp } from '../../../test/support/launch-app.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
+import { X11Connection } from './x11-connection.ts'
 
 declare global {
   interface Window {
@@ -198,20 +200,49 @@ function isBrowserOf(pid: string, dataFolder: string): boolean {
 
 const hasVirtualDisplay = spawnSync('Xvfb', ['-help']).error === undefined
 
-test.runIf(hasVirtualDisplay)('a display without a window manager shows the windows where they belong', async () => {
-  const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+test.runIf(hasVirtualDisplay)(
+  'a display without a window manager shows the windows where they belong, and no others',
+  async () => {
+    const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    })
+    try {
+      const [number] = await once(display.stdio[3]!, 'data')
+      const { port } = server.address() as AddressInfo
+      const env = { KELVARON_RENDERER_URL: `http://127.0.0.1:${port}`, DISPLAY: `:${String(number).trim()}` }
+      const before = await connect(env.DISPLAY)
+      await using shown = await launchBare({ env })
+      const main = await shown.window('/main')
+      await main.place({ x: 200, y: 100, width: 900, height: 600 })
+      await main.until(() => [screenX, screenY, outerWidth, outerHeight].join() === '200,100,900,600')
+
+      // the next browser gets the numbers that this one has had, and its windows others than those before them
+      before.client.terminate()
+      main.devtools('Browser.crash').catch(() => {}) // never answers
+      await waitFor(() => shown.output().includes('"child gone" "Browser"'), 'the end of the browser')
+      const again = await shown.window('/main')
+      expect(await shownTitles(env.DISPLAY)).toEqual(['page'])
+      await again.evaluate(() => window.kelvaron.setSetting('allowClose', true))
+    } finally {
+      display.kill()
+    }
+  },
+)
+
+function connect(display: string): Promise<X11Display> {
+  return new Promise((resolve, reject) => {
+    x11.createClient({ display }, (error, answer) => (error ? reject(error) : resolve(answer))).on('error', () => {})
   })
-  try {
-    const [number] = await once(display.stdio[3]!, 'data')
-    const { port } = server.address() as AddressInfo
-    const env = { KELVARON_RENDERER_URL: `http://127.0.0.1:${port}`, DISPLAY: `:${String(number).trim()}` }
-    await using shown = await launchBare({ env })
-    const main = await shown.window('/main')
-    await main.place({ x: 200, y: 100, width: 900, height: 600 })
-    await main.until(() => [screenX, screenY, outerWidth, outerHeight].join() === '200,100,900,600')
-    await main.evaluate(() => window.kelvaron.setSetting('allowClose', true))
-  } finally {
-    display.kill()
+}
+
+async function shownTitles(display: string): Promise<string[]> {
+  const [{ client }, windows] = await Promise.all([connect(display), X11Connection.open(display)])
+  const titles: string[] = []
+  for (const id of await windows.windows()) {
+    const isShown = await new Promise((resolve) => {
+      client.GetWindowAttributes(id, (_error, attributes) => resolve(attributes?.mapState === 2))
+    })
+    if (isShown) titles.push(await windows.title(id))
   }
-})
+  return titles
+}

@@ -20,7 +20,7 @@ import type {
 import { PageAddresses } from '../page-address.ts'
 import { ProtectedTexts } from '../protected-texts.ts'
 import type { VirtualDesk } from '../virtual-frame.ts'
-import { BrowserDesk, DESK_TITLE } from './browser-desk.ts'
+import { BrowserDesk } from './browser-desk.ts'
 import { BrowserProcess } from './browser-process.ts'
 import { ChromiumWindow, type OpenedPage, type WindowSurroundings } from './chromium-window.ts'
 import type { DevToolsEvent } from './devtools.ts'
@@ -227,9 +227,9 @@ export class ChromiumHost implements Host {
       },
       alert: async (text) => {
         const { desk } = await this.#startedBrowser()
-        await this.#x11?.show(DESK_TITLE)
+        this.#x11?.showDesk()
         await desk.evaluate(`alert(${JSON.stringify(text)})`)
-        await this.#x11?.hide(DESK_TITLE)
+        await this.#x11?.hideDesk()
       },
     }
   }
@@ -268,7 +268,7 @@ export class ChromiumHost implements Host {
       throw new Error(`浏览器不能用来显示窗口：${this.#program}。${ways}`, { cause: error })
     })
     void this.#warnIfOld(browser).catch(() => {}) // it has just ended
-    await this.#x11?.hide(DESK_TITLE)
+    await this.#x11?.hideDesk()
     return { process: browser, desk }
   }
 

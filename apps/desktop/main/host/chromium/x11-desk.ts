@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { logOf } from '../../kit/log.ts'
 import type { Point, WindowOptions } from '../host.ts'
 import type { VirtualFrame } from '../virtual-frame.ts'
+import { DESK_TITLE } from './browser-desk.ts'
 import type { FrameMirror } from './chromium-window.ts'
 import type { DevTools } from './devtools.ts'
 import { X11Connection } from './x11-connection.ts'
@@ -17,7 +18,7 @@ const FIND_PAUSE_MS = 10
 export class X11Desk {
   readonly #x11: X11Connection
   readonly #mirrors = new Map<number, X11Mirror>()
-  readonly #hidden = new Map<string, number>()
+  #hiddenDesk: number | undefined
 
   private constructor(x11: X11Connection) {
     this.#x11 = x11
@@ -55,18 +56,16 @@ export class X11Desk {
     return mirror
   }
 
-  /** For a window that has no frame of ours. */
-  async hide(title: string): Promise<void> {
-    const window = this.#hidden.get(title) ?? (await this.#find(title))
-    this.#hidden.set(title, window)
-    this.#x11.unmap(window)
+  /** For the browser's first page, which has no frame of ours. */
+  async hideDesk(): Promise<void> {
+    this.#hiddenDesk = await this.#find(DESK_TITLE)
+    this.#x11.unmap(this.#hiddenDesk)
   }
 
-  async show(title: string): Promise<void> {
-    const window = this.#hidden.get(title)
-    if (window === undefined) return
-    this.#x11.map(window)
-    this.#x11.request(window, '_NET_ACTIVE_WINDOW', [2])
+  showDesk(): void {
+    if (this.#hiddenDesk === undefined) return
+    this.#x11.map(this.#hiddenDesk)
+    this.#x11.request(this.#hiddenDesk, '_NET_ACTIVE_WINDOW', [2])
   }
 
   async #find(title: string): Promise<number> {

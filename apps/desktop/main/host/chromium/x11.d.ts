@@ -10,7 +10,7 @@ declare module 'x11' {
   export interface X11Client {
     on(name: 'event', listener: (event: X11Event) => void): void
     on(name: 'error', listener: (error: Error) => void): void
-    on(name: 'end', listener: () => void): void
+    terminate(): void
     InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void
     GetProperty(
       remove: 0,
@@ -32,6 +32,7 @@ declare module 'x11' {
       y: number,
       callback: Callback<{ destX: number; destY: number }>,
     ): void
+    GetWindowAttributes(window: number, callback: Callback<{ mapState: number }>): void
     QueryPointer(window: number, callback: Callback<{ rootX: number; rootY: number }>): void
     QueryTree(window: number, callback: Callback<{ children: number[] }>): void
     MoveResizeWindow(window: number, x: number, y: number, width: number, height: number): void
