@@ -9,7 +9,7 @@ import type { Launch } from './deploy-runs.ts'
 import { RunNotice } from './run-notice.ts'
 
 const host = new MemoryHost()
-const page = host.createWindow({ title: '', width: 1, height: 1, frame: true, show: false })
+const page = host.createWindow({ title: '', width: 1, height: 1, show: false })
 const target = read(deployTarget, { id: 't-1' })!
 const server = read(deployServer, { id: 's-1', host: 'h' })!
 

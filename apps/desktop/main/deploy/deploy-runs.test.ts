@@ -23,7 +23,7 @@ import { RunHistory } from './run-history.ts'
 import type { DeployRunRecord } from './run-record.ts'
 
 const host = new MemoryHost()
-const window = host.createWindow({ title: '', width: 1, height: 1, frame: true, show: false })
+const window = host.createWindow({ title: '', width: 1, height: 1, show: false })
 const server = read(deployServer, { id: 's-1', host: 'h' })!
 const target = (id: string, fields = {}) => read(deployTarget, { id, name: id, serverId: 's-1', ...fields })!
 

@@ -64,12 +64,9 @@ export class ContentWindow<Event extends EventMethod> {
     const window = host.createWindow({
       ...options,
       ...size,
-      frame: false,
       backgroundColor: '#14181f',
-      inTaskbar: true,
       show: true,
       icon: appIcon,
-      throttled: false,
     })
     this.#window = window
     this.#record = record

@@ -152,6 +152,7 @@ export interface SchemeAnswer {
 /** Answers a request; what it throws fails the request on the page. */
 export type BridgeReceiver = (method: string, args: readonly unknown[], from: HostWindow) => unknown
 
+/** Each page draws its own title bar. */
 export interface WindowOptions {
   readonly title: string
   readonly width: number
@@ -160,21 +161,16 @@ export interface WindowOptions {
   readonly y?: number
   readonly minWidth?: number
   readonly minHeight?: number
-  /** The page draws its own title bar. */
-  readonly frame: boolean
   readonly transparent?: boolean
   readonly backgroundColor?: string
   readonly resizable?: boolean
   readonly shadow?: boolean
   readonly alwaysOnTop?: boolean
   readonly inTaskbar?: boolean
-  readonly focusable?: boolean
   /** Visible from the start; otherwise `show` makes it so. */
   readonly show: boolean
   /** Path of a PNG. */
   readonly icon?: string
-  /** A hidden or covered page keeps its timers. */
-  readonly throttled?: boolean
 }
 
 export interface WindowEvents {

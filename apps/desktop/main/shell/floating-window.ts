@@ -58,7 +58,6 @@ export class FloatingWindow {
       title: 'Pelora',
       width: ICON_SIZE,
       height: ICON_SIZE,
-      frame: false,
       transparent: true,
       shadow: false,
       resizable: false,

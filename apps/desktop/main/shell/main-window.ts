@@ -75,13 +75,9 @@ export class MainWindow {
       ...startSize(host.displays.primary().workArea),
       minWidth: 600,
       minHeight: 560,
-      frame: false,
       backgroundColor: '#0a0e14',
-      resizable: true,
-      inTaskbar: true,
       show: false,
       icon: appIcon,
-      throttled: false,
     })
     this.#window = window
     hardenWindowNavigation(host, window)

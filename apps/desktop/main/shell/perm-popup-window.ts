@@ -138,15 +138,11 @@ export class PermPopupWindow {
     const window = host.createWindow({
       ...this.#anchored(PERM_POPUP_DEFAULT_HEIGHT),
       title: 'Pelora',
-      frame: false,
       transparent: true,
-      shadow: true,
       resizable: false,
       alwaysOnTop: true,
       inTaskbar: false,
-      focusable: true,
       show: false,
-      throttled: false,
     })
     this.#window = window
     hardenWindowNavigation(host, window)

@@ -10,7 +10,7 @@ afterEach(() => void warn.mockReset())
 /** Every handler answers what it was given. */
 function pages() {
   const host = new MemoryHost()
-  const window = host.createWindow({ title: '', width: 9, height: 9, frame: false, show: true })
+  const window = host.createWindow({ title: '', width: 9, height: 9, show: true })
   const echo = (...args: unknown[]) => args.slice(0, -1)
   const families = Object.entries(bridgeFamilies).map(([family, rows]) => [
     family,

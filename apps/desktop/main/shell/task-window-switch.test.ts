@@ -10,7 +10,6 @@ function follow(...steps: readonly `${'pick' | 'main'} ${string}`[]): string {
     width: 400,
     height: 600,
     title: '',
-    frame: false,
     show: true,
   })
   const shown: string[] = []

@@ -165,14 +165,11 @@ export class TaskWindow {
       title: 'Pelora',
       minWidth: MIN_TASK_WINDOW_WIDTH,
       minHeight: 320,
-      frame: false,
       transparent: true,
       resizable: false,
       shadow: false,
-      inTaskbar: true,
       show: false,
       icon: appIcon,
-      throttled: false,
     })
     this.#window = window
     hardenWindowNavigation(host, window)

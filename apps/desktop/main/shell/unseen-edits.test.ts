@@ -9,7 +9,7 @@ test.each([
   ['another terminal’s list is', 'tsh_2', true, 1],
   ['the window is closed', 'tsh_1', false, 1],
 ])('the user is told once of a form that holds up a queue, unless he sees it: %s', (_what, shownId, show, count) => {
-  const window = new MemoryHost().createWindow({ title: '', width: 1, height: 1, frame: false, show })
+  const window = new MemoryHost().createWindow({ title: '', width: 1, height: 1, show })
   const turnedAway = new Listeners<[]>('')
   const told: string[] = []
   const see = tellOfUnseenEdits({

@@ -185,7 +185,7 @@ test('the pet stands where it was left, and only once', async () => {
 
 test('the pet makes room for a task window in its corner, until the user has put it somewhere', () => {
   const host = new MemoryHost()
-  const panel = host.createWindow({ title: '', frame: false, x: 1460, y: 0, width: 460, height: 1040, show: true })
+  const panel = host.createWindow({ title: '', x: 1460, y: 0, width: 460, height: 1040, show: true })
   const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-pet-')))
   const pet = new FloatingWindow({
     ...{ host, state: new AppState(), settings: testSettings(), windowState },
@@ -233,8 +233,7 @@ test.each([
 
 test('a picture from another display moves the preview there', async () => {
   const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
-  const source = (x: number) =>
-    host.createWindow({ title: '', x, y: 0, width: 500, height: 500, frame: false, show: true })
+  const source = (x: number) => host.createWindow({ title: '', x, y: 0, width: 500, height: 500, show: true })
   const preview = new ImagePreviewWindow({ host, lifecycleLog: () => undefined, devServer: false })
   preview.openImagePreviewWindow({ url: 'kelvaron-file://attachments/a.png' }, source(0))
   await vi.advanceTimersByTimeAsync(3000)

@@ -47,7 +47,7 @@ test.each<[string, (window: MemoryWindow) => void]>([
   const { taskAddBulk, tasksInEdit } = handlers(undefined, stage)
   await taskAddBulk('tsh_1', [{ title: 'a' }, { title: 'b' }, { title: 'c' }], page)
   const { items } = stage.queue.taskQueueGet('tsh_1')
-  const window = new MemoryHost().createWindow({ title: '', width: 1, height: 1, frame: false, show: true })
+  const window = new MemoryHost().createWindow({ title: '', width: 1, height: 1, show: true })
   tasksInEdit([items[1]!.id, items[2]!.id], window)
   stage.finish('tsh_1')
   await vi.advanceTimersByTimeAsync(5000)

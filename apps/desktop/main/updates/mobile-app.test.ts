@@ -31,7 +31,7 @@ afterEach(() => {
 
 function open(cloudBase = base) {
   const host = new MemoryHost()
-  const window = host.createWindow({ title: '', width: 9, height: 9, frame: false, show: true })
+  const window = host.createWindow({ title: '', width: 9, height: 9, show: true })
   const access = { getCloudApiBase: () => cloudBase, getEffectiveToken: () => 'secret' }
   return { host, window, handlers: mobileAppHandlers({ access, host }) }
 }

@@ -13,7 +13,7 @@ import { openUpdates } from './open-updates.ts'
 let folder: string
 let cloud: LocalCloud
 const host = new MemoryHost()
-const window = host.createWindow({ title: '', width: 9, height: 9, frame: false, show: true })
+const window = host.createWindow({ title: '', width: 9, height: 9, show: true })
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'releases-'))

@@ -81,7 +81,7 @@ host.serveAttachments(async (url) => ({
 }))
 
 await host.app.whenReady()
-const window = host.createWindow({ title: 'Bare', width: 800, height: 600, frame: false, show: true })
+const window = host.createWindow({ title: 'Bare', width: 800, height: 600, show: true })
 window.on('close', (veto) => {
   say('close')
   if (keepsWindow) veto()

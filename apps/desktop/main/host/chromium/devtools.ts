@@ -3,8 +3,6 @@ import { Listeners } from '../../kit/listeners.ts'
 
 interface TargetInfo {
   readonly targetId: string
-  readonly type: string
-  readonly url: string
   readonly openerId?: string
 }
 
@@ -25,7 +23,7 @@ export interface RemoteObject {
 export interface DevToolsEvents {
   'Target.attachedToTarget': { sessionId: string; targetInfo: TargetInfo }
   'Target.detachedFromTarget': { sessionId: string }
-  'Target.targetCrashed': { targetId: string; status: string; errorCode: number }
+  'Target.targetCrashed': { targetId: string; errorCode: number }
   'Runtime.executionContextCreated': { context: ExecutionContext }
   'Runtime.executionContextDestroyed': { executionContextId: number }
   'Runtime.executionContextsCleared': Record<string, never>
@@ -41,10 +39,10 @@ export interface DevToolsEvents {
   'Log.entryAdded': { entry: { level: string; text: string; url?: string; lineNumber?: number } }
   'Page.loadEventFired': Record<string, never>
   'Page.windowOpen': { url: string }
-  'Page.javascriptDialogOpening': { type: string; message: string }
+  'Page.javascriptDialogOpening': { type: string }
   'Fetch.requestPaused': {
     requestId: string
-    request: { url: string; method: string }
+    request: { url: string }
     frameId: string
     resourceType: string
   }

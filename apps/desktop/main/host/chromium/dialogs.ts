@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { logOf } from '../../kit/log.ts'
 import { withOwnHandles } from '../../kit/own-handles.ts'
 import type { FileFilter, HostDialogs, HostWindow } from '../host.ts'
@@ -30,7 +29,7 @@ export function createDialogs(page: DialogPage, hasDisplay: boolean): HostDialog
   }
   return {
     openFolder: (parent, { title }) => ask(parent, title, homedir(), ['--directory']),
-    openFile: (parent, { title, filters }) => ask(parent, title, join(homedir(), ''), filterFlags(filters)),
+    openFile: (parent, { title, filters }) => ask(parent, title, homedir(), filterFlags(filters)),
     saveFile: (parent, { title, defaultPath = homedir(), filters }) =>
       ask(parent, title, defaultPath, ['--save', `--filename=${defaultPath}`, ...filterFlags(filters)]),
     error: async (title, text) => {

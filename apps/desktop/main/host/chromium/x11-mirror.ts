@@ -36,11 +36,9 @@ export class X11Mirror implements FrameMirror {
     this.#frame = frame
     this.#options = options
     this.#onDispose = onDispose
-    if (!options.frame) {
-      // resizable windows keep the thin border that the user can pull
-      const decorations = options.resizable === false ? 0 : MOTIF_BORDER_ONLY
-      x11.write(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [MOTIF_DECORATIONS, 0, decorations, 0, 0])
-    }
+    // resizable windows keep the thin border that the user can pull
+    const decorations = options.resizable === false ? 0 : MOTIF_BORDER_ONLY
+    x11.write(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [MOTIF_DECORATIONS, 0, decorations, 0, 0])
     // the browser shows every new window; this one may have to wait, and only a hidden one takes its states at once
     this.#hide()
     if (frame.isVisible()) this.#show()

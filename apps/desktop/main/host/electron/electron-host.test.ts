@@ -21,7 +21,7 @@ beforeAll(() => {
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const PLAIN = { title: 'Pelora', width: 800, height: 600, frame: false, show: true }
+const PLAIN = { title: 'Pelora', width: 800, height: 600, show: true }
 
 test('texts stay protected without a keyring, and readable when one appears', async () => {
   desk.keyring = 'basic_text'

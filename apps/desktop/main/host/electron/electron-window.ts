@@ -221,7 +221,7 @@ function electronOptions(options: WindowOptions): BrowserWindowConstructorOption
     y: wholePixels(y),
     minWidth: options.minWidth,
     minHeight: options.minHeight,
-    frame: options.frame,
+    frame: false,
     transparent,
     backgroundColor: transparent ? '#00000000' : options.backgroundColor,
     resizable: options.resizable,
@@ -230,7 +230,6 @@ function electronOptions(options: WindowOptions): BrowserWindowConstructorOption
     thickFrame: shadow,
     alwaysOnTop: options.alwaysOnTop,
     ...(options.inTaskbar === false && outsideTaskbar()),
-    focusable: options.focusable,
     show: options.show,
     icon: options.icon,
     autoHideMenuBar: true,
@@ -239,7 +238,8 @@ function electronOptions(options: WindowOptions): BrowserWindowConstructorOption
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,
-      backgroundThrottling: options.throttled ?? false,
+      // a hidden or covered page keeps its timers
+      backgroundThrottling: false,
     },
   })
 }

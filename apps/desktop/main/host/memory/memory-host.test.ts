@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MemoryHost } from './memory-host.ts'
 
-const options = { title: 't', width: 800, height: 600, x: 100, y: 50, frame: false, show: false }
+const options = { title: 't', width: 800, height: 600, x: 100, y: 50, show: false }
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
