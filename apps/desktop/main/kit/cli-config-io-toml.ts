@@ -116,11 +116,8 @@ function continuationLines(lines: readonly string[]): boolean[] {
   })
 }
 
-interface KeyLine {
-  readonly index: number
-  readonly raw: string
+interface KeyLine extends TomlKeyLine {
   readonly path: readonly string[]
-  readonly isPlain: boolean
 }
 
 /** The lines from `start` to `end` that give a key its value. */

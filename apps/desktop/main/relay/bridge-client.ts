@@ -141,7 +141,7 @@ export class BridgeClient {
     }
     log.warn(`响应过大 ${bytes}B，已拒绝发送（避免 WS 1009 断线）`)
     const error = `数据过大（${Math.round(bytes / 1024)}KB），已拒绝发送以免断开连接`
-    socket.send(JSON.stringify({ type: 'response', requestId: frame.requestId, body: { ok: false, error } }))
+    socket.send(JSON.stringify({ type: 'response', requestId, body: { ok: false, error } }))
   }
 
   /** A promise while more waits to be sent than should. It settles when the line is free again, or gone. */

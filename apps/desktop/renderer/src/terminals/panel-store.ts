@@ -168,17 +168,13 @@ export class PanelStore extends PageState<PanelState> {
 
   // Opening
 
-  /** Opens the preset's terminal, or shows it when it is open. Answers whether it is there. */
-  async openPreset(preset: SessionPreset): Promise<boolean> {
+  /** Opens the preset's terminal, or shows it when it is open. */
+  async openPreset(preset: SessionPreset): Promise<void> {
     const running = (await callBridge('shellList'))?.sessions.filter((session) => session.presetId === preset.id) ?? []
     const newest = running.toSorted((a, b) => b.createdAt - a.createdAt)[0]
-    if (newest && this.#pane(newest.sessionId)) {
-      this.showPane(newest.sessionId)
-      return true
-    }
+    if (newest && this.#pane(newest.sessionId)) return this.showPane(newest.sessionId)
     const sessionId = await this.#open(requestForPreset(preset, this.state().presets))
     if (sessionId) this.#presets.countUse(preset.id, sessionId)
-    return sessionId !== ''
   }
 
   async openPresets(presets: readonly SessionPreset[]): Promise<void> {

@@ -22,7 +22,6 @@ import {
   useOutsidePress,
   useWholeDoubleClick,
 } from './layers.ts'
-import type { Size } from './placement.ts'
 import { useFloatingPlace } from './use-floating-place.ts'
 
 const CloseMenu = createContext<() => void>(() => {})
@@ -33,7 +32,7 @@ interface MenuProps {
   readonly label: string
   readonly side?: 'below' | 'right'
   /** Places the menu where neither below nor right will do. */
-  readonly placeAt?: (anchor: DOMRect, menu: Size) => CSSProperties
+  readonly placeAt?: (anchor: DOMRect) => CSSProperties
   readonly className?: string
   readonly children: ReactNode
 }

@@ -42,20 +42,15 @@ export function useEscape(open: boolean, onClose: Close): void {
  * Calls back for a mouse press outside all of the given elements. A press in a menu that was opened from inside them
  * counts as inside: menus hang on the body.
  */
-export function useOutsidePress(
-  open: boolean,
-  inside: readonly RefObject<Element | null>[],
-  onPress: (event: MouseEvent) => void,
-): void {
+export function useOutsidePress(open: boolean, inside: readonly RefObject<Element | null>[], onPress: Close): void {
   const latest = useRef({ inside, onPress })
   latest.current = { inside, onPress }
   useEffect(() => {
     if (!open) return
-    const listen = (event: MouseEvent) => {
-      const target = event.target
+    const listen = ({ target }: MouseEvent) => {
       if (!(target instanceof Element) || target.closest('[data-sf-menu]')) return
       if (latest.current.inside.some((element) => element.current?.contains(target))) return
-      latest.current.onPress(event)
+      latest.current.onPress()
     }
     document.addEventListener('mousedown', listen, true)
     return () => document.removeEventListener('mousedown', listen, true)
@@ -167,8 +162,8 @@ export function useWholeDoubleClick(): void {
   }, [])
 }
 
-/** The arrow keys, Home and End go through what can be focused in `list`. Answers whether the key was one of them. */
-export function moveFocus(event: Pick<KeyboardEvent, 'key' | 'preventDefault'>, list: Element): boolean {
+/** The arrow keys, Home and End go through what can be focused in `list`. */
+export function moveFocus(event: Pick<KeyboardEvent, 'key' | 'preventDefault'>, list: Element): void {
   const items = focusableIn(list)
   const at = items.indexOf(document.activeElement as HTMLElement)
   const steps: Record<string, number> = {
@@ -178,8 +173,7 @@ export function moveFocus(event: Pick<KeyboardEvent, 'key' | 'preventDefault'>, 
     End: items.length - 1,
   }
   const step = steps[event.key]
-  if (step === undefined || items.length === 0) return false
+  if (step === undefined || items.length === 0) return
   event.preventDefault()
   items[(step + items.length) % items.length]?.focus()
-  return true
 }

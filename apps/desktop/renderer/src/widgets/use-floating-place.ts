@@ -1,10 +1,10 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react'
-import { placeMenu, type Size } from './placement.ts'
+import { placeMenu } from './placement.ts'
 
 interface FloatingPlace {
   readonly side?: 'below' | 'right'
   /** Where neither below nor right will do. */
-  readonly placeAt?: (anchor: DOMRect, box: Size) => CSSProperties
+  readonly placeAt?: (anchor: DOMRect) => CSSProperties
 }
 
 /** Keeps a floating box beside its anchor, also while it or the window changes its size, or something scrolls. */
@@ -22,7 +22,7 @@ export function useFloatingPlace(
       if (!box.current || !anchor) return
       const size = { width: box.current.offsetWidth, height: box.current.offsetHeight }
       const windowSize = { width: innerWidth, height: innerHeight }
-      setPlace(ownPlace.current?.(anchor, size) ?? placeMenu(anchor, size, windowSize, side))
+      setPlace(ownPlace.current?.(anchor) ?? placeMenu(anchor, size, windowSize, side))
     }
     move()
     const observer = new ResizeObserver(move)
