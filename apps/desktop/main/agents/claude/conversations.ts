@@ -1,16 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { filledText, readJson, record } from '@kelvaron/shared'
-import { readTextIfExists } from '../../kit/cli-config-io.ts'
 import { bySwitches, type Conversations, holdsFile, realFolder, type Switches } from '../conversations.ts'
 import type { Places } from '../places.ts'
-import { folder, sessionNotes } from './provider-switch.ts'
+import { folder, noteOf } from './provider-switch.ts'
 import { readTranscript } from './transcript-span.ts'
 
 const LONGEST_NAME = 200
-
-/** What each running Claude Code notes of itself. */
-const openSession = record({ sessionId: filledText, cwd: filledText })
 
 function projectFolder(cwd: string, places: Places): string {
   const path = realFolder(cwd)
@@ -42,10 +37,9 @@ export const conversations: Conversations = {
   has: (cwd, places) => holdsFile(projectFolder(cwd, places), /\.jsonl$/),
   transcripts: { folder: projectFolder, read: readTranscript },
   openIn(pid, places) {
-    const note = readTextIfExists(join(sessionNotes(places), `${pid}.json`)) ?? ''
-    const { sessionId, cwd } = readJson(openSession, note) ?? {}
+    const { sessionId, cwd } = noteOf(pid, places)
     // one without a word can't be continued, and an agent has one while it starts
-    const holdsWords = cwd && existsSync(join(projectFolder(cwd, places), `${sessionId}.jsonl`))
+    const holdsWords = cwd && sessionId && existsSync(join(projectFolder(cwd, places), `${sessionId}.jsonl`))
     return holdsWords ? sessionId : undefined
   },
 }

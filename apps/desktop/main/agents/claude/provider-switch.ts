@@ -77,10 +77,16 @@ export function refuseIfManaged(): void {
   throw new SwitchRefusal(`管理员在 ${MANAGED_FILE} 里规定了 Claude Code 的服务，供应商的密钥会发到那里，所以没有切换`)
 }
 
-export const sessionNotes = (places: Places) => join(folder(places), 'sessions')
-
-/** When it was started, in Linux's own figure. */
-const processNote = record({ procStart: maybe(text) })
+/** What each running Claude Code notes of itself. */
+const sessionNote = record({
+  sessionId: maybe(text),
+  cwd: maybe(text),
+  /** When it was started, in Linux's own figure. */
+  procStart: maybe(text),
+})
+const sessionNotes = (places: Places) => join(folder(places), 'sessions')
+const readNote = (file: string) => readJson(sessionNote, readTextIfExists(file) ?? '') ?? {}
+export const noteOf = (pid: number, places: Places) => readNote(join(sessionNotes(places), `${pid}.json`))
 
 /**
  * Each Claude Code leaves files there that begin with its process's number. A crash leaves them for good, and some day that
@@ -91,7 +97,7 @@ export function notedProcesses(places: Places): ReadonlySet<number> {
   const startOfComputer = Date.now() - uptime() * 1000
   const isOfNow = (name: string) => {
     const file = join(notes, name)
-    const { procStart } = readJson(processNote, readTextIfExists(file) ?? '') ?? {}
+    const { procStart } = readNote(file)
     const { 19: startedAt } = readStat(Number.parseInt(name, 10))
     if (procStart && startedAt) return procStart === startedAt
     // less certain: the computer's clock may have been set since
@@ -101,14 +107,11 @@ export function notedProcesses(places: Places): ReadonlySet<number> {
   return new Set(names.map((name) => Number.parseInt(name, 10)).filter(isAlive))
 }
 
-const runningSession = record({ cwd: text })
-
 /** Conversations in projects whose settings name a service of their own, by their processes. */
 function sessionsElsewhere(tools: SwitchTools): ReadonlyMap<number, string> {
   const found = new Map<number, string>()
   for (const pid of notedProcesses(tools)) {
-    const note = readTextIfExists(join(sessionNotes(tools), `${pid}.json`)) ?? ''
-    const { cwd = '' } = readJson(runningSession, note) ?? {}
+    const { cwd = '' } = noteOf(pid, tools)
     const own = [FILE, 'settings.local.json'].map((file) => join(cwd, '.claude', file))
     if (cwd && own.some((file) => file !== settingsFile(tools) && namesService(file))) found.set(pid, cwd)
   }
