@@ -9,7 +9,6 @@ export const CLAUDE_ALIASES: ReadonlySet<string> = new Set(
   TIERS.flatMap((tier) => [`ANTHROPIC_DEFAULT_${tier}_MODEL`, `ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`]),
 )
 
-const BIG_WINDOW_DECL_RE = /\[[12]m\]/i
 const AUTO_COMPACT_WINDOW_KEY = 'CLAUDE_CODE_AUTO_COMPACT_WINDOW'
 /**
  * In tokens. A declared window of a million would let a conversation grow to the provider's hard limit, where even the
@@ -63,7 +62,8 @@ export function claudeTargetEnv(entry: DecryptedProvider): ClaudeTarget {
       .map(([key, value]) => [key, value.trim()] as const)
       .filter(([key, value]) => CLAUDE_ALIASES.has(key) && value !== ''),
   )
-  const window = [model, ...Object.values(table)].some(declaresBigWindow) ? BIG_WINDOW_CAP : USUAL_WINDOW
+  const hasBigWindow = [model, ...Object.values(table)].some((name) => /\[[12]m\]/i.test(name))
+  const window = hasBigWindow ? BIG_WINDOW_CAP : USUAL_WINDOW
   return {
     keys: {
       ANTHROPIC_BASE_URL: entry.baseUrl,
@@ -87,8 +87,4 @@ function deriveClaudeTiers(model: string): Record<string, string> {
       [`ANTHROPIC_DEFAULT_${tier}_MODEL_NAME`, base],
     ]),
   )
-}
-
-function declaresBigWindow(model: string): boolean {
-  return BIG_WINDOW_DECL_RE.test(model)
 }

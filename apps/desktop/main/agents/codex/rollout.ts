@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { amount, DAY_MS, maybe, only, readJson, record, sameFolder, text, twoDigits } from '@kelvaron/shared'
+import { amount, DAY_MS, dayKeyOf, maybe, only, readJson, record, sameFolder, text } from '@kelvaron/shared'
 import { readFirstLine, readTailLines } from '../../kit/tail-lines.ts'
 import type { EndedTurn, RoundTokens } from '../turns.ts'
 
@@ -69,17 +69,13 @@ export async function findCodexRolloutByFolder(
 ): Promise<string | undefined> {
   if (cwd === '') return undefined
   for (const day of [at, at - DAY_MS]) {
-    const folder = join(sessionsFolder, ...datePath(new Date(day)))
+    const folder = join(sessionsFolder, ...dayKeyOf(day).split('-'))
     for (const name of await list(folder)) {
       const file = join(folder, name)
       if (name.endsWith('.jsonl') && (await isSessionOf(file, cwd, at).catch(() => false))) return file
     }
   }
   return undefined
-}
-
-function datePath(date: Date): [string, string, string] {
-  return [String(date.getFullYear()), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())]
 }
 
 async function isSessionOf(file: string, cwd: string, at: number): Promise<boolean> {
