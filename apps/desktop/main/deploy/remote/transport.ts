@@ -38,7 +38,7 @@ export interface CommandResult {
 
 export interface CommandOptions {
   readonly onLine?: LineListener
-  /** Without it the user is asked after 90 s whether to go on waiting, and after 15 min where it is a backup. */
+  /** Without it the user is asked whether to go on waiting: after 15 min, or 90 s where it prints nothing and is no backup. */
   readonly limitMs?: number
   /** Of the step that the command belongs to. */
   readonly kind?: DeployStepKind

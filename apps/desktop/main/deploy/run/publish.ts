@@ -74,7 +74,7 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
         else await loop.runStep(step)
       }
       if (cleanup) {
-        await loop.returnToBackups()
+        await session.leaveTo(loop.backups.depth)
         await cleanUpVersions(tools, session, loop.backups.restores)
       }
     } finally {

@@ -168,7 +168,8 @@ test.concurrent.for([
   async ([kind, shell], context) => {
     const { stage, target, read, publish } = await scene(kind, context, 'copy')
     const [backup, upload, , cleanUp] = target.steps
-    const steps = [backup!, upload!, commands(INSIDE + shell, 'sleep 60 &'), cleanUp!]
+    const health = { ...commands('echo ok'), id: 'st_health', kind: 'health' } as const
+    const steps = [backup!, upload!, commands(INSIDE + shell, 'sleep 60 &'), cleanUp!, health]
     const { backup: first } = await publish({ ...target, steps: steps.slice(0, 2) })
     const { removed } = await publish({ ...target, steps }, { copies: first!.restores })
     expect(removed).toEqual([expect.stringMatching(/^site-20/)])

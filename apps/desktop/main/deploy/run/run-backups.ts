@@ -39,7 +39,7 @@ const onlyPrepares = (command: string) => commandsIn(command).every(({ program }
 export class RunBackups {
   /** Something was copied, if only into an archive, or the user goes on without that. */
   mayOverwrite = false
-  /** Of the shells in each other, the one that has made the copies. Behind `su` or `docker exec`, only that knows them. */
+  /** Of the shells in each other, the one that has made the copies: another user and a container have homes of their own. */
   depth = 1
   /** By the commands that have saved something. */
   readonly #made = new Map<string, { readonly restore: string; readonly files: number }>()

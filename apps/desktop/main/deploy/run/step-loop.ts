@@ -43,7 +43,8 @@ export class StepLoop {
     if (step.kind === 'gc') {
       const { steps } = this.#tools.target
       // what follows may be meant for the user or the container that the run is in
-      if (steps.slice(steps.indexOf(step)).every(({ kind }) => kind === 'gc')) await this.returnToBackups()
+      const rest = steps.slice(steps.indexOf(step))
+      if (rest.every(({ kind }) => kind === 'gc' || kind === 'health')) await this.#session.leaveTo(this.backups.depth)
       await prepareCleanup(this.#tools, this.#session, this.backups.restores)
     }
     const prepared = await this.#prepare(step)
@@ -64,11 +65,6 @@ export class StepLoop {
       }
     }
     report.ok(step.id)
-  }
-
-  /** Another user, or a container, in which a service was started, has a home of its own, and none of the copies. */
-  async returnToBackups(): Promise<void> {
-    await this.#session.leaveTo(this.backups.depth)
   }
 
   async #prepare(step: DeployStep): Promise<StepCommands> {
