@@ -122,7 +122,7 @@ export function ModelProvidersSection({ active, onGoto }: Pick<ViewProps, 'activ
           onClose={() => setIsRestoring(false)}
           onRestored={(ok, text) => {
             store.say({ tone: ok ? 'good' : 'bad', text })
-            void actions.refresh()
+            void store.refresh()
           }}
         />
       ) : null}

@@ -38,7 +38,7 @@ export const ProviderCard = memo(function ProviderCard(props: ProviderCardProps)
   const { id, name, baseUrl, model, kimiType, hasKey } = entry
   const { main, remark } = splitNameRemark(name)
   const more = useMenu()
-  const amount = typeof balance === 'object' && 'text' in balance ? balance.text : undefined
+  const amount = typeof balance === 'object' ? balance.text : undefined
 
   function onGripKey(event: KeyboardEvent) {
     const step = PLACES[event.key]

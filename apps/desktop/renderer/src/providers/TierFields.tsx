@@ -2,7 +2,7 @@ import { splitModelDecl } from '@kelvaron/shared'
 import { Fragment, useState } from 'react'
 import { Icon } from '../widgets/Icon.tsx'
 import { ContextWindowToggle } from './ContextWindowToggle.tsx'
-import { CLAUDE_TIERS, type ClaudeTier, type EditorForm, type TierFields as Tier } from './editor-form.ts'
+import { CLAUDE_TIERS, type ClaudeTier, type EditorForm, type Tier } from './editor-form.ts'
 import { ModelChoice } from './ModelChoice.tsx'
 
 interface TierFieldsProps {

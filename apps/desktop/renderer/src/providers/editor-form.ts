@@ -21,7 +21,7 @@ export const CLAUDE_TIERS = [
 
 export type ClaudeTier = (typeof CLAUDE_TIERS)[number]['key']
 
-export interface TierFields {
+export interface Tier {
   readonly model: string
   /** What Claude Code's own menu calls it. */
   readonly name: string
@@ -38,7 +38,7 @@ export interface EditorForm {
   readonly model: string
   readonly kimiType: string
   readonly kimiMaxContext: string
-  readonly tiers: Readonly<Record<ClaudeTier, TierFields>>
+  readonly tiers: Readonly<Record<ClaudeTier, Tier>>
   /** The chosen vendor; empty: none of those we know. */
   readonly templateKey: string
   /** What the last choice has filled in, and the next one may replace. */

@@ -14,7 +14,7 @@ import type { Message } from './provider-rules.ts'
 /** A warning says what may go wrong later, and needs longer to read than what is done. */
 const TOAST_MS: Record<ToastTone, number> = { good: 3_500, warn: 12_000, bad: 8_000 }
 
-export type Balance = 'asking' | { readonly text: string } | { readonly error: string }
+export type Balance = 'asking' | { readonly text: string }
 
 export interface SyncResult {
   readonly created: number
@@ -33,7 +33,7 @@ interface ModelsState {
   readonly busy: boolean
   readonly activatingId: string | undefined
   readonly testingId: string | undefined
-  readonly balances: ReadonlyMap<string, Balance>
+  readonly balances: ReadonlyMap<string, Balance | undefined>
   /** Why an entry's last test failed. */
   readonly faults: ReadonlyMap<string, string>
   readonly ccSwitch: CcSwitchScan | undefined

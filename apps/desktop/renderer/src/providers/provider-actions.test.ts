@@ -13,7 +13,7 @@ let updates: unknown[]
 function start() {
   const store = new ModelsStore()
   const actions = new ProviderActions(store)
-  return { store, actions, imports: new ProviderImports(store, actions) }
+  return { store, actions, imports: new ProviderImports(store) }
 }
 const activated = () => bridge.cliProviderActivate?.mock.calls.map(([request]) => request.id ?? request.cli)
 const active = (id: string) => ({ ...answerOf([]).state, claude: { activeId: id, status: 'active' } as const })
@@ -38,7 +38,7 @@ beforeEach(() => {
 it('switches an entry on by itself only when the user has just added it, and it is the agent’s only one', async () => {
   list = answerOf([entryOf('only'), entryOf('k1', 'kimi'), entryOf('k2', 'kimi')])
   const { store, actions } = start()
-  await actions.refresh()
+  await store.refresh()
   bridge.cliProviderDelete = vi.fn(async () => ({ ok: true }))
   await actions.remove(entryOf('k2', 'kimi'))
   expect(activated()).toEqual([])
@@ -57,8 +57,8 @@ it('switches an entry on by itself only when the user has just added it, and it 
 
 it('gives the agent the new values of the entry that it uses, and tells the terminals', async () => {
   list = answerOf([entryOf('on'), entryOf('off')], { state: active('on') })
-  const { actions } = start()
-  await actions.refresh()
+  const { store, actions } = start()
+  await store.refresh()
 
   await actions.saved('off', true)
   expect(activated()).toEqual([])
@@ -83,8 +83,8 @@ it('rewrites the files that a user has written, and leaves those that another pr
     liveProviderId: { ...list.liveProviderId, claude: 'by-hand' },
     state: { ...list.state, claude: { activeId: 'overridden', status: 'external' } },
   }
-  const { actions } = start()
-  await actions.refresh()
+  const { store, actions } = start()
+  await store.refresh()
   await actions.saved('overridden', true)
   expect(activated()).toEqual([])
   await actions.saved('by-hand', true)
@@ -94,7 +94,7 @@ it('rewrites the files that a user has written, and leaves those that another pr
 it('does nothing at a second press, and keeps the reason of a failed test on the card', async () => {
   list = answerOf([entryOf('a'), entryOf('b')])
   const { store, actions } = start()
-  await actions.refresh()
+  await store.refresh()
   await Promise.all([actions.activate(entryOf('a')), actions.activate(entryOf('b'))])
   expect(activated()).toEqual(['a'])
   expect(store.state()).toMatchObject({ busy: false, activatingId: undefined })
@@ -111,7 +111,7 @@ it('lets the user go on while a silent gateway is asked for its model', async ()
   try {
     list = answerOf([entryOf('silent'), entryOf('b')])
     const { store, actions } = start()
-    await actions.refresh()
+    await store.refresh()
     const answers = new Map<string, (answer: object) => void>()
     bridge.cliProviderActivate?.mockImplementation(({ id }) => new Promise((resolve) => answers.set(id, resolve)))
 
@@ -162,8 +162,8 @@ it('takes over what was found, names what was refused, and offers nothing that w
   const nothing = { ok: true, created: 0, kept: 0, skipped: [], failed: [] }
   bridge.cliProviderImportCcSwitch = vi.fn(async () => nothing)
   bridge.cliProviderImportLocal = vi.fn(async () => ({ ...nothing, created: 1 }))
-  const { store, actions, imports } = start()
-  await actions.refresh()
+  const { store, imports } = start()
+  await store.refresh()
   await imports.start()
   expect(store.state().synced).toBeUndefined()
 

@@ -1,7 +1,7 @@
 import type { CliKind, ProviderPublicView, ProviderSwitchAnswer } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import { tellPage } from '../base/page-events.ts'
-import type { ModelsStore } from './models-state.ts'
+import type { Balance, ModelsStore } from './models-state.ts'
 import { bridgeErrorText, describeActivation, isInUse, isPassing, movedOnto, withOrder } from './provider-rules.ts'
 
 /**
@@ -20,14 +20,10 @@ export class ProviderActions {
     this.#store = store
   }
 
-  refresh(): Promise<void> {
-    return this.#store.refresh()
-  }
-
   async chooseTab(cli: CliKind): Promise<void> {
     this.#store.hush()
     this.#store.change({ cli })
-    await this.refresh()
+    await this.#store.refresh()
   }
 
   async activate({ id }: ProviderPublicView): Promise<void> {
@@ -38,7 +34,7 @@ export class ProviderActions {
       this.#store.change({ activatingId: id })
       const answer = await this.#activate(id)
       if (answer && !answer.isPast) this.#store.say(describeActivation(answer))
-      await this.refresh()
+      await this.#store.refresh()
     }, PREFLIGHT_PATIENCE_MS)
     if (isLatest()) this.#store.change({ activatingId: undefined })
   }
@@ -48,7 +44,7 @@ export class ProviderActions {
       const { answer, failure } = await askBridge('cliProviderDuplicate', id)
       if (answer?.ok) {
         this.#store.say({ tone: 'good', text: `已复制「${name}」→「${name}（复制）」` })
-        await this.refresh()
+        await this.#store.refresh()
       } else {
         const reason = answer ? answer.error || '复制失败' : `复制失败：${bridgeErrorText(failure)}`
         this.#store.say({ tone: 'bad', text: reason })
@@ -62,7 +58,7 @@ export class ProviderActions {
       if (answer?.ok) this.#store.say({ tone: 'good', text: `已删除「${name}」${answer.also ?? ''}` })
       else if (answer) this.#store.say({ tone: 'bad', text: answer.error || '删除失败' })
       else console.warn('deleting a provider failed:', failure)
-      await this.refresh()
+      await this.#store.refresh()
     })
   }
 
@@ -89,16 +85,13 @@ export class ProviderActions {
 
   async askBalance({ id, name, baseUrl }: ProviderPublicView): Promise<void> {
     if (this.#store.state().balances.get(id) === 'asking') return
-    const note = (balance: 'asking' | { text: string } | { error: string }) =>
+    const note = (balance: Balance | undefined) =>
       this.#store.change({ balances: new Map(this.#store.state().balances).set(id, balance) })
     note('asking')
     const { answer, failure } = await askBridge('cliProviderBalance', { id, baseUrl })
-    if (answer?.ok) {
-      note({ text: answer.text || '（空）' })
-      return
-    }
+    note(answer?.ok ? { text: answer.text || '（空）' } : undefined)
+    if (answer?.ok) return
     const error = answer ? answer.error : bridgeErrorText(failure)
-    note({ error: error || '查询失败' })
     this.#store.say({ tone: 'bad', text: `「${name}」：${error || '查不到余额'}` })
   }
 
@@ -119,12 +112,12 @@ export class ProviderActions {
     const order = ++this.#orders
     await callBridge('cliProviderReorder', { cli, ids })
     // The list as it was before the next move would throw that one back.
-    if (order === this.#orders) await this.refresh()
+    if (order === this.#orders) await this.#store.refresh()
   }
 
   /** Whoever adds an agent's first entry means to use it. Nothing else switches one on by itself. */
   async added(id: string): Promise<void> {
-    await this.refresh()
+    await this.#store.refresh()
     const { answer, cli } = this.#store.state()
     const [entry, ...others] = answer?.providers.filter((known) => known.cli === cli) ?? []
     if (entry?.id === id && entry.hasKey && others.length === 0) await this.activate(entry)
@@ -136,7 +129,7 @@ export class ProviderActions {
     const entry = answer?.providers.find((known) => known.id === id)
     const isUsed = answer !== undefined && entry !== undefined && isInUse(answer, entry)
     if (isConfigChanged) this.noteTest(id, '')
-    await this.refresh()
+    await this.#store.refresh()
     let isRewritten = false
     if (isUsed) {
       let applied: ProviderSwitchAnswer | undefined
@@ -146,7 +139,7 @@ export class ProviderActions {
         const { tone, text } = describeActivation(applied)
         if (!applied.isPast)
           this.#store.say({ tone, text: tone === 'good' ? `条目已更新并重写配置文件：${text}` : text })
-        await this.refresh()
+        await this.#store.refresh()
       }, PREFLIGHT_PATIENCE_MS)
       if (!applied) return
       isRewritten = applied.ok && !applied.isPast
@@ -156,7 +149,7 @@ export class ProviderActions {
   }
 
   async #activate(id: string): Promise<ProviderSwitchAnswer | undefined> {
-    const written = setTimeout(() => void this.refresh(), PREFLIGHT_PATIENCE_MS)
+    const written = setTimeout(() => void this.#store.refresh(), PREFLIGHT_PATIENCE_MS)
     const { answer, failure } = await askBridge('cliProviderActivate', { id, preflight: true })
     clearTimeout(written)
     if (!answer) console.warn('switching a provider on failed:', failure)

@@ -10,7 +10,6 @@ import type {
 } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import type { ModelsStore, SyncResult } from './models-state.ts'
-import type { ProviderActions } from './provider-actions.ts'
 import { bridgeErrorText, type Message } from './provider-rules.ts'
 
 /** How a candidate is known to whoever dismisses it, and to the entry that is made of it. */
@@ -81,11 +80,9 @@ const refusal = ({ name, why }: { readonly name: string; readonly why: string })
 /** Brings along what other tools and the agents' own files know, and a file of entries there and back. */
 export class ProviderImports {
   readonly #store: ModelsStore
-  readonly #actions: ProviderActions
 
-  constructor(store: ModelsStore, actions: ProviderActions) {
+  constructor(store: ModelsStore) {
     this.#store = store
-    this.#actions = actions
   }
 
   /** On the very first start the other tool's entries are taken over without a question. */
@@ -97,7 +94,7 @@ export class ProviderImports {
     if (!answer || answer.created === 0) return
     const { created, kept, skipped, failed } = answer
     this.#store.change({ synced: { created, kept, bad: [...skipped, ...failed].map(refusal) } })
-    await this.#actions.refresh()
+    await this.#store.refresh()
     await this.#rescan()
   }
 
@@ -129,7 +126,7 @@ export class ProviderImports {
         add(answer.created, answer.kept, bad)
       }
       this.#store.change({ synced: result })
-      await this.#actions.refresh()
+      await this.#store.refresh()
       await this.#rescan()
     })
   }
@@ -157,7 +154,7 @@ export class ProviderImports {
   importFile(): Promise<void> {
     return this.#withFile(async () => {
       const { answer, failure } = await askBridge('cliProviderImportProviders')
-      if (answer && answer.imported > 0) void this.#actions.refresh().then(() => this.#rescan())
+      if (answer && answer.imported > 0) void this.#store.refresh().then(() => this.#rescan())
       return answer ? describeImport(answer) : { tone: 'bad', text: `导入失败：${bridgeErrorText(failure)}` }
     })
   }

@@ -12,41 +12,41 @@ export function useProviders(active: boolean, onGotoTerminal: () => void) {
   const [parts] = useState(() => {
     const store = new ModelsStore()
     const actions = new ProviderActions(store)
-    const imports = new ProviderImports(store, actions)
+    const imports = new ProviderImports(store)
     return { store, actions, imports, programs: new AgentPrograms(store, gotoTerminal) }
   })
-  const { store, actions, imports, programs } = parts
+  const { store, imports, programs } = parts
   const state = useSyncExternalStore(store.subscribe, store.state)
 
   useEffect(() => {
-    void actions.refresh()
+    void store.refresh()
     void programs.detect(store.state().runtimes === undefined)
     void imports.start()
     return () => programs.stop()
-  }, [store, actions, imports, programs])
+  }, [store, imports, programs])
 
   // the phone switches providers too
   useBridgeEvent('onProvidersChanged', () => {
-    if (active) void actions.refresh()
+    if (active) void store.refresh()
   })
 
   // What other programs and windows did meanwhile shows when the user comes back.
   const wasActive = useRef(active)
   useEffect(() => {
     if (active && !wasActive.current) {
-      void actions.refresh()
+      void store.refresh()
       void programs.detectChanges()
       void imports.retry()
     }
     wasActive.current = active
-  }, [active, actions, imports, programs])
+  }, [active, store, imports, programs])
 
   useEffect(() => {
     if (!active) return
-    const refresh = () => void actions.refresh()
+    const refresh = () => void store.refresh()
     window.addEventListener('focus', refresh)
     return () => window.removeEventListener('focus', refresh)
-  }, [active, actions])
+  }, [active, store])
 
   return { ...parts, state }
 }
