@@ -1,4 +1,4 @@
-import { type CliKind, cliKeyFromCommand, factsOf, hasOwnProvider, type ProviderPublicView } from '@kelvaron/shared'
+import { factsOf, type ProviderPublicView } from '@kelvaron/shared'
 import { useEffect, useRef, useState } from 'react'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
@@ -6,15 +6,19 @@ import { Dialog } from '../widgets/Dialog.tsx'
 import { Notice, Spinner } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { Menu, MenuItem } from '../widgets/Menu.tsx'
-import { defaultLabel, describeChip, liveProvider, placeChipMenu, providerFault, providersOf } from './model-chip.ts'
+import {
+  type ChipSource,
+  defaultLabel,
+  describeChip,
+  liveProvider,
+  placeChipMenu,
+  providerFault,
+  providersOf,
+} from './model-chip.ts'
 import { loadProviderList, useProviderList } from './provider-list.ts'
 
-interface TermModelChipProps {
-  readonly cliCmd: string | undefined
-  readonly providerId: string | null
-  readonly effectiveProviderId: string | null
+interface TermModelChipProps extends ChipSource {
   readonly busy: boolean
-  readonly configPending: boolean
   readonly onApply: (providerId: string | null, restartNow: boolean) => void
   readonly isOpen: boolean
   readonly onOpen: (isOpen: boolean) => void
@@ -26,13 +30,8 @@ interface Choice {
   readonly model: string
 }
 
-/** Which model provider a terminal uses whose agent can have its own, and the menu to give it another one. */
-export function TermModelChip({ cliCmd = '', ...props }: TermModelChipProps) {
-  const cli = hasOwnProvider(cliCmd) ? cliKeyFromCommand(cliCmd) : undefined
-  return cli ? <ModelChip cli={cli} {...props} /> : null
-}
-
-function ModelChip(props: Omit<TermModelChipProps, 'cliCmd'> & { readonly cli: CliKind }) {
+/** Which model provider a terminal uses, and the menu to give it another one. */
+export function TermModelChip(props: TermModelChipProps) {
   const { cli, providerId, busy, onApply, isOpen, onOpen } = props
   /** Keeps its place also in a narrow pane, which has no room for the chip. */
   const place = useRef<HTMLSpanElement>(null)

@@ -1,4 +1,4 @@
-import { cliKeyFromCommand, hasOwnProvider, type PermMode } from '@kelvaron/shared'
+import type { PermMode } from '@kelvaron/shared'
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
@@ -12,7 +12,7 @@ import { MenuButton, MenuItem } from '../widgets/Menu.tsx'
 import { StatusDot, type TerminalStatus } from '../widgets/StatusDot.tsx'
 import { describeChip } from './model-chip.ts'
 import type { PanelStore } from './panel-store.ts'
-import { type PaneRecord, paneTitle } from './panes.ts'
+import { agentWithProvider, type PaneRecord, paneTitle } from './panes.ts'
 import { useProviderList } from './provider-list.ts'
 import { TermModelChip } from './TermModelChip.tsx'
 
@@ -38,6 +38,7 @@ interface TermPaneProps {
 export const TermPane = memo(function TermPane(props: TermPaneProps) {
   const { store, pane, groupLabel, status, visible, selected, focusTurn } = props
   const { sessionId, kind } = pane
+  const cli = agentWithProvider(pane)
   const body = useRef<HTMLDivElement>(null)
   const view = useRef<TerminalView>(null)
   const [phoneWidth, setPhoneWidth] = useState(false)
@@ -125,16 +126,18 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
               未保存
             </button>
           ) : null}
-          <TermModelChip
-            cliCmd={kind === 'cli' ? pane.meta?.cmd : undefined}
-            providerId={pane.providerId}
-            effectiveProviderId={pane.effectiveProviderId}
-            busy={status === 'busy'}
-            configPending={props.configPending}
-            onApply={(providerId, now) => store.applyPaneProvider(sessionId, providerId, now)}
-            isOpen={areModelsOpen}
-            onOpen={setAreModelsOpen}
-          />
+          {cli ? (
+            <TermModelChip
+              cli={cli}
+              providerId={pane.providerId}
+              effectiveProviderId={pane.effectiveProviderId}
+              busy={status === 'busy'}
+              configPending={props.configPending}
+              onApply={(providerId, now) => store.applyPaneProvider(sessionId, providerId, now)}
+              isOpen={areModelsOpen}
+              onOpen={setAreModelsOpen}
+            />
+          ) : null}
           {kind === 'cli' ? (
             <IconButton
               size="s"
@@ -253,20 +256,15 @@ interface PaneMenuProps {
 function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onModels }: PaneMenuProps) {
   const list = useProviderList()
   const { sessionId, permMode, idleTimeoutMs, doneNotify, gridExcluded = false } = pane
-  const command = pane.kind === 'cli' ? (pane.meta?.cmd ?? '') : ''
-  const modelCli = hasOwnProvider(command) ? cliKeyFromCommand(command) : undefined
+  const cli = agentWithProvider(pane)
   return (
     <MenuButton
       icon="settings"
       label="终端设置"
       title="终端设置 — 屏幕模式 / 授权 / 多屏显示 / 闲置超时 / 执行完提示 / 重启终端"
     >
-      {modelCli ? (
-        <MenuItem
-          icon="model"
-          note={describeChip(list, { ...pane, cli: modelCli, configPending }).text}
-          onSelect={onModels}
-        >
+      {cli ? (
+        <MenuItem icon="model" note={describeChip(list, { ...pane, cli, configPending }).text} onSelect={onModels}>
           本终端模型
         </MenuItem>
       ) : null}

@@ -1,6 +1,6 @@
 import type { CliKind, ProviderListAnswer, ProviderPublicView } from '@kelvaron/shared'
 
-interface ChipSource {
+export interface ChipSource {
   /** The terminal's agent. */
   readonly cli: CliKind
   /** Chosen for this terminal; null follows the settings. */

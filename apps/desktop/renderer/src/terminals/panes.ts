@@ -1,5 +1,8 @@
 import {
+  type CliKind,
+  cliKeyFromCommand,
   DEFAULT_IDLE_TIMEOUT_MS,
+  hasOwnProvider,
   nameInPath,
   type TerminalCreated,
   type TerminalSessionInfo,
@@ -112,6 +115,12 @@ export function visiblePanes(panes: readonly PaneRecord[], gridSize: GridSize, s
 /** The smallest grid that shows all `count` terminals; 0 when a grid makes no sense. */
 export function recommendedGrid(count: number): GridSize {
   return count < 2 ? 0 : (GRID_SIZES.find((size) => size >= count) ?? 8)
+}
+
+/** The terminal's agent, where it can have a model provider of its own. */
+export function agentWithProvider({ kind, meta }: PaneRecord): CliKind | undefined {
+  const command = (kind === 'cli' && meta?.cmd) || ''
+  return hasOwnProvider(command) ? cliKeyFromCommand(command) : undefined
 }
 
 export function paneTitle(pane: Pick<PaneRecord, 'label' | 'cwd'>): string {

@@ -1,7 +1,8 @@
-import { type CliKind, cliKeyFromCommand, hasOwnProvider } from '@kelvaron/shared'
+import type { CliKind } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { onPageEvent } from '../base/page-events.ts'
 import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
+import { agentWithProvider } from './panes.ts'
 
 /** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
 const REFRESH_MS = 400
@@ -48,13 +49,11 @@ export class ProviderRestarts {
   #updated(id: string, cli: CliKind, isForAll: boolean): void {
     const { panes, refreshing } = this.#panel.state()
     const concerned = panes.filter(
-      ({ sessionId, kind, meta, providerId, effectiveProviderId }) =>
-        kind === 'cli' &&
-        hasOwnProvider(meta?.cmd ?? '') &&
-        cliKeyFromCommand(meta?.cmd ?? '') === cli &&
-        (providerId ?? effectiveProviderId) === id &&
-        (providerId !== null || isForAll) &&
-        !this.#terminals.isRestarting(sessionId),
+      (pane) =>
+        agentWithProvider(pane) === cli &&
+        (pane.providerId ?? pane.effectiveProviderId) === id &&
+        (pane.providerId !== null || isForAll) &&
+        !this.#terminals.isRestarting(pane.sessionId),
     )
     if (concerned.length === 0) return
     this.#panel.set({ refreshing: new Set([...refreshing, ...concerned.map((pane) => pane.sessionId)]) })
