@@ -13,16 +13,8 @@ import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { useLeaving } from '../widgets/Leaving.tsx'
 import { PresetFormDialog } from './PresetFormDialog.tsx'
 import { PresetTree } from './PresetTree.tsx'
-import {
-  formOfDraft,
-  formOfPreset,
-  newPresetForm,
-  type PresetForm,
-  presetOfForm,
-  putPreset,
-  withoutPreset,
-} from './preset-form.ts'
-import type { PresetDraft, PresetEdit } from './preset-types.ts'
+import { formOfPreset, newPresetForm, type PresetForm, presetOfForm, putPreset, withoutPreset } from './preset-form.ts'
+import type { PresetEdit } from './preset-types.ts'
 
 interface PresetManagerDialogProps {
   readonly open: boolean
@@ -30,7 +22,7 @@ interface PresetManagerDialogProps {
   readonly onChange: (edit: PresetEdit) => void
   readonly onOpenPreset: (preset: SessionPreset) => void
   /** Opens the form for a new preset, filled with this, as soon as the dialog opens. */
-  readonly initialDraft: PresetDraft | undefined
+  readonly initialForm: PresetForm | undefined
   readonly onSessionCreated: (preset: SessionPreset) => void
   readonly onClose: () => void
 }
@@ -58,16 +50,15 @@ interface PresetManagerProps extends PresetManagerDialogProps {
 }
 
 function PresetManager(props: PresetManagerProps) {
-  const { presets: groups, onChange, onOpenPreset, initialDraft, onSessionCreated, onClose, folded, onFold } = props
+  const { presets: groups, onChange, onOpenPreset, initialForm, onSessionCreated, onClose, folded, onFold } = props
   const [selected, setSelected] = useState<Selection>(null)
   const [task, setTask] = useState<Task>(null)
   const endTask = () => setTask(null)
 
   // Once this dialog stands, so that the form lies above it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the form begins with the groups of that moment
   useLayoutEffect(() => {
-    if (initialDraft) setTask({ kind: 'form', form: formOfDraft(initialDraft, groups) })
-  }, [initialDraft])
+    if (initialForm) setTask({ kind: 'form', form: initialForm })
+  }, [initialForm])
 
   const group = selected?.kind === 'group' ? groups.find(({ id }) => id === selected.id) : undefined
   const preset = selected?.kind === 'session' ? findPreset(groups, selected.id) : undefined

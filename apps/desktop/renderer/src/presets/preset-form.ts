@@ -5,9 +5,9 @@ import {
   type PermMode,
   type PresetGroup,
   type SessionPreset,
+  type TerminalCreated,
   type TerminalKind,
 } from '@kelvaron/shared'
-import type { PresetDraft } from './preset-types.ts'
 
 /** The preset form's fields as they are typed. */
 export interface PresetForm {
@@ -67,21 +67,14 @@ export function formOfPreset(preset: SessionPreset, groupId: string): PresetForm
   }
 }
 
-export function formOfDraft(draft: PresetDraft, groups: readonly PresetGroup[]): PresetForm {
-  const { type, cwd, permMode, sshHost, sshPort, sshUser } = draft
-  const command = type === 'cli' ? draft.cliCmdText.trim() : ''
-  return {
-    ...EMPTY_FORM,
-    groupId: (groups.find(({ id }) => id === draft.groupId) ?? groups[0])?.id ?? '',
-    type,
-    cwd,
-    permMode,
-    sshHost,
-    sshPort,
-    sshUser,
-    command: type === 'local' ? draft.command : '',
-    ...(command && { cliCmd: agentRowOf(command)?.key ?? 'custom', cliCmdText: command }),
-  }
+/** What opens a running terminal again. It lacks only its name. */
+export function formOfTerminal(
+  { kind: type, meta, cwd, permMode }: Pick<TerminalCreated, 'kind' | 'meta' | 'cwd' | 'permMode'>,
+  groupId: string,
+): PresetForm {
+  const { cmd = '', host = '', port, user } = meta ?? {}
+  const opening = { command: cmd, cli: { cmd: cmd || DEFAULT_AGENT_COMMAND }, ssh: { host, port, user } }
+  return formOfPreset({ id: '', name: '', color: '', type, cwd, permMode, ...opening }, groupId)
 }
 
 /** Until the user gives it a name of its own, a login is called after its user and host. */

@@ -11,8 +11,8 @@ import { describe, expect, test } from 'vitest'
 import { requestForAgent, requestForPane } from '../terminals/open-requests.ts'
 import { paneFromInfo } from '../terminals/panes.ts'
 import {
-  formOfDraft,
   formOfPreset,
+  formOfTerminal,
   isComplete,
   newPresetForm,
   presetOfForm,
@@ -20,7 +20,7 @@ import {
   withLogin,
 } from './preset-form.ts'
 import { countPresetUse, frequentPresets, type PresetUses, prunePresetUses } from './preset-freq.ts'
-import { presetDraftFromSession, presetSubtitle } from './preset-types.ts'
+import { presetSubtitle } from './preset-types.ts'
 
 function preset(id: string, rest: Partial<SessionPreset> = {}): SessionPreset {
   return { id, name: id, command: '', cwd: '', color: '', type: 'local', permMode: 'confirm', ...rest }
@@ -89,9 +89,7 @@ describe('the form', () => {
 
   test('a running terminal becomes a form that lacks only its name', () => {
     const ssh = { cwd: '', kind: 'ssh', meta: { host: 'h', port: 2222 }, permMode: 'auto' } as const
-    const { groups, draft, createdGroup } = presetDraftFromSession([], ssh)
-    const form = formOfDraft(draft, groups)
-    expect(createdGroup).toBe(true)
+    const form = formOfTerminal(ssh, 'g')
     expect(form).toMatchObject({ type: 'ssh', sshHost: 'h', sshPort: '2222', permMode: 'auto', name: '' })
     expect(isComplete(form)).toBe(false)
     expect(isComplete({ ...form, name: 'x' })).toBe(true)

@@ -1,9 +1,10 @@
 import './terminals.css'
+import { makePresetId } from '@kelvaron/shared'
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { PresetManagerDialog } from '../presets/PresetManagerDialog.tsx'
-import { type PresetDraft, presetDraftFromSession } from '../presets/preset-types.ts'
+import { formOfTerminal, type PresetForm } from '../presets/preset-form.ts'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import type { ViewProps } from '../widgets/FrameView.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
@@ -23,7 +24,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onR
   const [isChoosing, setIsChoosing] = useState(false)
   const [arePresetsOpen, setArePresetsOpen] = useState(false)
   /** The terminal that is being saved as a preset. */
-  const [saving, setSaving] = useState<{ sessionId: string; draft: PresetDraft } | null>(null)
+  const [saving, setSaving] = useState<{ sessionId: string; form: PresetForm } | null>(null)
 
   useEffect(() => store.start(), [store])
 
@@ -51,9 +52,9 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onR
 
   const saveToGroup = useCallback(
     (pane: PaneRecord) => {
-      const { groups, draft, createdGroup } = presetDraftFromSession(store.state().presets, pane)
-      if (createdGroup) store.editPresets((current) => (current.length > 0 ? current : groups))
-      setSaving({ sessionId: pane.sessionId, draft })
+      const first = { id: makePresetId('g'), name: '默认分组', sessions: [] }
+      store.editPresets((groups) => (groups.length > 0 ? groups : [first]))
+      setSaving({ sessionId: pane.sessionId, form: formOfTerminal(pane, store.state().presets[0]?.id ?? '') })
       setArePresetsOpen(true)
     },
     [store],
@@ -106,7 +107,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onR
           closePresets()
           void store.openPreset(preset)
         }}
-        initialDraft={saving?.draft}
+        initialForm={saving?.form}
         onSessionCreated={(preset) => {
           if (!saving) return
           store.bindPreset(saving.sessionId, preset.id)
