@@ -27,7 +27,7 @@ interface PlanEditorProps {
   readonly prefill: ScheduleDraft | undefined
   readonly hasActiveRun: boolean
   readonly onClose: () => void
-  readonly onSaved: (saved: { readonly plan: ScheduledPlan }) => void
+  readonly onSaved: (plan: ScheduledPlan) => void
   readonly onRunNow: (planId: string) => void
 }
 
@@ -52,7 +52,7 @@ export function PlanEditor(props: PlanEditorProps) {
 
   async function save() {
     const saved = await editing.save()
-    if (saved) onSaved({ plan: saved })
+    if (saved) onSaved(saved)
   }
   const { leave, question } = useLeaving({
     hasUnsavedWork: () => editing.hasUnsavedWork(),

@@ -13,15 +13,14 @@ interface PlanRowProps {
   readonly plan: ScheduledPlan
   readonly status: PlanStatusKey
   readonly label: string
-  /** When it runs next, as a time and in words. */
-  readonly next: number | undefined
+  /** When it runs next, in words. */
   readonly nextText: string
   readonly onAction: (action: PlanAction, plan: ScheduledPlan) => void
 }
 
 /** One plan: whether it is on, when it runs, and what can be done with it. */
-export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextText, onAction }: PlanRowProps) {
-  const { name, enabled, trigger, cli, cwd, tasks, source, lastRun, kind } = plan
+export const PlanRow = memo(function PlanRow({ plan, status, label, nextText, onAction }: PlanRowProps) {
+  const { name, enabled, trigger, cli, cwd, tasks, source, lastRun, kind, nextFireAt } = plan
   const isAsking = status === 'asking'
   const isRunning = status === 'running' || isAsking
   const isOver = status === 'done' || status === 'expired'
@@ -32,7 +31,7 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
   const tone = isAsking ? 'wait' : isRunning ? 'busy' : isBad ? 'fail' : undefined
   const hasWhy = lastRun !== undefined && (isBad || status === 'expired' || hasSkipped)
   // A plan for one time that has begun has nothing left to switch off.
-  const canSwitch = !isOver && (trigger.kind !== 'once' || plan.nextFireAt !== undefined)
+  const canSwitch = !isOver && (trigger.kind !== 'once' || nextFireAt !== undefined)
   const canCopy = kind === 'cli_run'
   const act = (action: PlanAction) => onAction(action, plan)
 
@@ -89,10 +88,10 @@ export const PlanRow = memo(function PlanRow({ plan, status, label, next, nextTe
           plan.activeRunSessionId && <GotoTerminal onClick={() => act('terminal')} />
         ) : (
           <>
-            {isOver || status === 'off' || next === undefined ? null : (
-              <span title={`下次 ${formatShortDateTime(next)}`}>下次 {nextText}</span>
+            {isOver || status === 'off' || nextFireAt === undefined ? null : (
+              <span title={`下次 ${formatShortDateTime(nextFireAt)}`}>下次 {nextText}</span>
             )}
-            {hasWhy || (next !== undefined && !lastRun) ? null : <LastRun plan={plan} isOver={isOver} />}
+            {hasWhy || (nextFireAt !== undefined && !lastRun) ? null : <LastRun plan={plan} isOver={isOver} />}
           </>
         )
       }

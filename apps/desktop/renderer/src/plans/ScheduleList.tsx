@@ -98,14 +98,13 @@ export function ScheduleList({ active, plans, reminders, isLoaded, onPlan, onRem
           </header>
           {isHistory && !isHistoryOpen ? null : (
             <ul>
-              {members.map(({ plan, status, next }) => (
+              {members.map(({ plan, status }) => (
                 <PlanRow
                   key={plan.id}
                   plan={plan}
                   status={status.key}
                   label={status.label}
-                  next={next}
-                  nextText={formatNextFire(next, now)}
+                  nextText={formatNextFire(plan.nextFireAt, now)}
                   onAction={onPlan}
                 />
               ))}

@@ -147,7 +147,7 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
             ({ id, activeRunSessionId }) => id === writing.plan?.id && activeRunSessionId !== undefined,
           )}
           onClose={() => setWriting(undefined)}
-          onSaved={({ plan }) => void saved(plan)}
+          onSaved={(plan) => void saved(plan)}
           onRunNow={(id) => void runNow(id)}
         />
       ) : null}

@@ -88,10 +88,6 @@ export class PlanEditing extends PageState<PlanEditingState> {
     this.#files = Promise.all([this.#files, saved])
   }
 
-  say(error: string): void {
-    this.set({ error })
-  }
-
   dropRestoredHint(): void {
     this.set({ isRestored: false })
   }
@@ -129,7 +125,7 @@ export class PlanEditing extends PageState<PlanEditingState> {
     const { answer, failure } = await askBridge('planSuggestName', texts)
     this.set({ isNaming: false })
     if (answer?.ok && answer.name) this.change({ name: cutText(answer.name, NAME_LENGTH) })
-    else this.say(answer?.error || failure || '生成名称失败')
+    else this.set({ error: answer?.error || failure || '生成名称失败' })
   }
 
   /** Answers the stored plan, or nothing when it could not be saved. */

@@ -38,7 +38,6 @@ const ALWAYS_OFFERED: readonly ScheduleFilter[] = ['all', 'wait', 'off']
 interface PlanEntry {
   readonly plan: ScheduledPlan
   readonly status: PlanStatus
-  readonly next: number | undefined
 }
 
 interface PlanGroup {
@@ -49,7 +48,7 @@ interface PlanGroup {
 }
 
 export function planEntries(plans: readonly ScheduledPlan[]): readonly PlanEntry[] {
-  return plans.map((plan) => ({ plan, status: planStatusOf(plan), next: plan.nextFireAt }))
+  return plans.map((plan) => ({ plan, status: planStatusOf(plan) }))
 }
 
 /** What went wrong is found in one place, also where it was for one time only. */
@@ -109,7 +108,7 @@ export function groupPlans(entries: readonly PlanEntry[], filter: ScheduleFilter
   const sorted = entries.toSorted(
     (a, b) =>
       PLAN_STATUS_ORDER[a.status.key] - PLAN_STATUS_ORDER[b.status.key] ||
-      (a.next ?? Number.MAX_VALUE) - (b.next ?? Number.MAX_VALUE),
+      (a.plan.nextFireAt ?? Number.MAX_VALUE) - (b.plan.nextFireAt ?? Number.MAX_VALUE),
   )
   if (filter !== 'all') {
     const label = SCHEDULE_FILTERS.find(({ key }) => key === filter)?.label ?? ''
@@ -122,7 +121,7 @@ export function groupPlans(entries: readonly PlanEntry[], filter: ScheduleFilter
     { label: '执行中', entries: withStatus('running') },
     ...DAY_GROUPS.map(([bucket, label]) => ({
       label,
-      entries: waiting.filter(({ next }) => dayBucketOf(next, now) === bucket),
+      entries: waiting.filter(({ plan }) => dayBucketOf(plan.nextFireAt, now) === bucket),
     })),
     { label: '已停用', entries: withStatus('off') },
     {
