@@ -27,7 +27,7 @@ import { lacksFiles, previousVersion, restoresOf, versionsOf, whyNoWayBack } fro
 
 interface EditedTarget {
   /** Missing for a new one. */
-  readonly target?: DeployTarget
+  readonly target: DeployTarget | undefined
   /** It was just read from a file. */
   readonly seeded: boolean
 }
@@ -70,7 +70,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   /** Without a server the user chooses one: what was meant for a deleted server must not run on another. */
   function edit(target: DeployTarget | undefined, serverId = '', seeded = false) {
     setEditorServerId(serverId)
-    setEdited({ ...(target && { target }), seeded })
+    setEdited({ target, seeded })
   }
 
   function takeServer({ id }: DeployServer) {
@@ -113,7 +113,9 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const askToRollBack = useStableCallback((version: DeployVersion | undefined) => {
     if (!selected || !version) return
     setPrompt({
-      ...{ kind: 'rollback', target: selected, version },
+      kind: 'rollback',
+      target: selected,
+      version,
       restores: restoresOf(versions, version),
       lacksFiles: lacksFiles(versions, version),
     })
@@ -224,9 +226,11 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
                   question={question}
                   from={describeRun(center.target(question.targetId), servers)}
                   kind={views.runs.get(question.targetId)?.kind ?? 'publish'}
-                  {...(question.targetId !== selectedId && {
-                    onVisit: () => center.change({ selectedId: question.targetId }),
-                  })}
+                  onVisit={
+                    question.targetId === selectedId
+                      ? undefined
+                      : () => center.change({ selectedId: question.targetId })
+                  }
                   active={active}
                   onText={(answer) => runs.type(question.qid, answer)}
                   onAnswer={(action) => runs.answer(question, action)}

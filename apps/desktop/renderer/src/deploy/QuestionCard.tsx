@@ -15,7 +15,7 @@ interface QuestionCardProps {
   readonly from: string
   readonly kind: DeployRunKind
   /** Leads to that run; missing when it is the one on the page. */
-  readonly onVisit?: () => void
+  readonly onVisit: (() => void) | undefined
   /** The view is shown. */
   readonly active: boolean
   readonly onText: (answer: string) => void

@@ -205,7 +205,7 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
               <div className="grow server__text">
                 <span className="line">
                   <strong className="cut">{candidate.name}</strong>
-                  {candidate.hasPwd ? <span className="badge badge--line">密码已存</span> : null}
+                  {candidate.passwordEnc ? <span className="badge badge--line">密码已存</span> : null}
                 </span>
                 <span className="hint cut">
                   {candidate.group} ·{' '}
@@ -223,12 +223,15 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
   )
 }
 
-function serverOfPreset({ name, host, port, user, hasPwd, passwordEnc }: SshPresetCandidate): DeployServer {
+function serverOfPreset({ name, host, port, user, passwordEnc }: SshPresetCandidate): DeployServer {
   return {
     id: '',
-    ...{ name, host, port, user },
+    name,
+    host,
+    port,
+    user,
     authType: 'password',
-    passwordSet: hasPwd,
+    passwordSet: passwordEnc !== undefined,
     ...(passwordEnc && { sshPasswordEnc: passwordEnc }),
     from: 'ssh-preset',
     updatedAt: 0,

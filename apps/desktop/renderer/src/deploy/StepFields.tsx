@@ -26,6 +26,7 @@ export interface RestartSuggestion {
   readonly isRunning: boolean
   /** What came of the last one. */
   readonly message: string
+  readonly suggest: (step: DeployStep) => void
 }
 
 /** What the cards of the editor can have done for them. */
@@ -38,7 +39,6 @@ export interface CardTools {
   readonly pickFolder: (stepId: string, field: FolderField) => void
   readonly rehearse: (stepId: string) => void
   readonly rehearseUpload: (stepId: string) => void
-  readonly suggestRestart: (step: DeployStep) => void
   readonly suggestion: RestartSuggestion
 }
 
@@ -268,7 +268,7 @@ function WorkFields({ step, tools }: StepFieldsProps) {
                 title={
                   server ? 'AI 生成重启命令：读取该目录内容，按部署形态推断重启方式' : '先在「基础信息」选择服务器'
                 }
-                onClick={() => tools.suggestRestart(step)}
+                onClick={() => suggestion.suggest(step)}
               >
                 AI生成
               </Button>

@@ -78,8 +78,6 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     observer.observe(bar)
     return () => observer.disconnect()
   }, [])
-  const change = (changed: (form: EditorForm) => EditorForm) => setForm(changed)
-  const close = () => setOverlay(undefined)
 
   const profiles = useProjectProfiles(form.builds, (id, { buildCmd }) =>
     setForm((now) => fillBuildCommand(now, id, buildCmd)),
@@ -142,13 +140,12 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
 
   const tools: CardTools = {
     form,
-    change,
+    change: setForm,
     server,
     deployDir,
     pickFolder: (stepId, field) => setOverlay({ kind: 'folder', stepId, field }),
     rehearse: (stepId) => setOverlay({ kind: 'rehearsal', stepId }),
     rehearseUpload: (stepId) => setOverlay({ kind: 'upload', stepId }),
-    suggestRestart: suggestion.suggest,
     suggestion,
   }
   const openCard = useStableCallback((id: string) => {
@@ -164,13 +161,13 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
     if (isNamed) openCard(firstCard)
     else body.current?.querySelector<HTMLElement>('[name="name"]')?.focus()
   }, [hasServer])
-  const remove = (id: string) => change((now) => removeCard(now, id))
+  const remove = (id: string) => setForm((now) => removeCard(now, id))
   const askToRemove = (id: string) => {
     const item = items.find((other) => other.id === id)
     if (isCardFilled(form, id)) setDropped({ id, name: (item?.build ?? item?.step)?.name || '本地编译' })
     else remove(id)
   }
-  const rename = (id: string, name: string) => change((now) => changeStep(now, id, (step) => ({ ...step, name })))
+  const rename = (id: string, name: string) => setForm((now) => changeStep(now, id, (step) => ({ ...step, name })))
   const rehearsed = overlay?.kind === 'rehearsal' ? form.steps.find(({ id }) => id === overlay.stepId) : undefined
   const isCoaching = server !== undefined && (rehearsed !== undefined || overlay?.kind === 'upload')
 
@@ -213,7 +210,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
               serverId={serverId}
               groupOptions={groupOptions}
               isNew={!target}
-              onChange={(fields) => change((now) => ({ ...now, ...fields }))}
+              onChange={(fields) => setForm((now) => ({ ...now, ...fields }))}
               onServerIdChange={onServerIdChange}
               onManageServers={props.onManageServers}
             />
@@ -238,7 +235,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
                       type="button"
                       aria-pressed={value === form.source}
                       title={title}
-                      onClick={() => change((now) => changeSource(now, value))}
+                      onClick={() => setForm((now) => changeSource(now, value))}
                     >
                       {label}
                     </button>
@@ -262,7 +259,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
                       icon={STEP_ICONS.build}
                       name={card.name}
                       nameTitle="卡名可改"
-                      onName={(name) => change((now) => changeBuild(now, id, { name }))}
+                      onName={(name) => setForm((now) => changeBuild(now, id, { name }))}
                       gripTitle="按住拖动调整卡片位置"
                       status={card.dir.trim() ? (card.cmd.trim() ? '已设置' : '只收集现有产物') : ''}
                       isDone={card.dir.trim() !== ''}
@@ -274,7 +271,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
                       <BuildFields
                         build={card}
                         profile={profiles.get(id)}
-                        onChange={(fields) => change((now) => changeBuild(now, id, fields))}
+                        onChange={(fields) => setForm((now) => changeBuild(now, id, fields))}
                       />
                     </CardFrame>
                   ) : (
@@ -314,7 +311,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
               <CheckResults
                 review={review}
                 hasUpdateCard={form.steps.some(({ kind, params }) => kind === 'update' && params)}
-                onApply={(commands) => change((now) => applySuggestion(now, commands))}
+                onApply={(commands) => setForm((now) => applySuggestion(now, commands))}
               />
               <div className="line">
                 <Button
@@ -351,7 +348,7 @@ export function TargetEditorFlow(props: TargetEditorFlowProps) {
         profile={profile}
         tools={tools}
         onServerUpdate={onServerUpdate}
-        onClose={close}
+        onClose={() => setOverlay(undefined)}
       />
       {dropped ? (
         <ConfirmDialog

@@ -77,17 +77,7 @@ export function applyRunEvent(views: RunViews, targetId: string, event: DeployPr
       }))
     case 'question': {
       const { qid, text, detail, canSkip, reply, draft } = event
-      const ready = draft && { draft, answer: draft }
-      const asked: OpenQuestion = {
-        qid,
-        text,
-        detail,
-        canSkip,
-        ...(reply && { reply }),
-        targetId,
-        answer: '',
-        ...ready,
-      }
+      const asked: OpenQuestion = { qid, text, detail, canSkip, reply, draft, targetId, answer: draft ?? '' }
       const questions = [...views.questions.filter((question) => question.qid !== qid), asked]
       return changeRun({ ...views, questions }, targetId, (run) =>
         run.kind === 'rollback'

@@ -31,10 +31,10 @@ test('offers the SSH sessions that the terminals know, and asks for them only wh
   }))
   vi.stubGlobal('kelvaron', { presetList })
   const login = { group: '未分组', name: 'a.example', host: 'a.example', port: 22, user: 'lin' }
-  expect(await listSshPresetServers()).toEqual([{ ...login, hasPwd: true, passwordEnc: 'blob' }])
+  expect(await listSshPresetServers()).toEqual([{ ...login, passwordEnc: 'blob' }])
   expect(presetList).not.toHaveBeenCalled()
   stubStorage()
-  expect(await listSshPresetServers()).toMatchObject([{ group: '后端', name: 'b', user: 'root', hasPwd: false }])
+  expect(await listSshPresetServers()).toMatchObject([{ group: '后端', name: 'b', user: 'root' }])
 })
 
 test.each([

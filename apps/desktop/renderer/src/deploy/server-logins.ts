@@ -15,7 +15,6 @@ export interface SshPresetCandidate {
   readonly host: string
   readonly port: number
   readonly user: string
-  readonly hasPwd: boolean
   readonly passwordEnc?: string
 }
 
@@ -109,7 +108,6 @@ function sshLoginsIn(groups: readonly PresetGroup[]): SshPresetCandidate[] {
             host: ssh.host,
             port: ssh.port || SSH_PORT,
             user: ssh.user || 'root',
-            hasPwd: Boolean(ssh.passwordEnc),
             ...(ssh.passwordEnc && { passwordEnc: ssh.passwordEnc }),
           }
         : [],

@@ -11,8 +11,8 @@ import type { RestartSuggestion } from './StepFields.tsx'
 export function useRestartSuggestion(
   server: DeployServer | undefined,
   onCommands: (asked: DeployStep, cmdsText: string) => boolean,
-): RestartSuggestion & { readonly suggest: (step: DeployStep) => void } {
-  const [state, setState] = useState<RestartSuggestion>({ isRunning: false, message: '' })
+): RestartSuggestion {
+  const [state, setState] = useState({ isRunning: false, message: '' })
   const take = useStableCallback(onCommands)
 
   async function suggest(step: DeployStep) {
