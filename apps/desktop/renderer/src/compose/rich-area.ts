@@ -32,7 +32,7 @@ interface RichAreaOptions {
    */
   readonly takes?: 'all' | 'files' | 'plain'
   /** After every change of the content. */
-  readonly onChange?: () => void
+  readonly onChange: () => void
   readonly onOpenPaste?: (text: string) => void
 }
 
@@ -225,7 +225,7 @@ export class RichArea {
   #changed(kind?: EditKind): void {
     if (kind) this.#history.push(this.#snapshot(), kind, performance.now())
     this.#showWhetherEmpty()
-    this.#options.onChange?.()
+    this.#options.onChange()
   }
 
   #showWhetherEmpty(): void {

@@ -59,7 +59,9 @@ export function groupProjects(
     const preset = presets.byPreset.get(presetKey(unit.cwd, unit.cliCmd))
     const group = said?.groupName || unit.groupName.trim() || preset || OTHERS
     const project = {
-      ...{ key, unit, name: projectName(unit) },
+      key,
+      unit,
+      name: unit.project || unit.cwd,
       label: said?.label || unit.label.trim(),
       days: said?.days.size || daysBetween(unit),
     }
@@ -76,10 +78,6 @@ export function groupProjects(
       const [first, second] = [place(a.name), place(b.name)]
       return first === second ? a.name.localeCompare(b.name, 'zh-Hans-CN') : first - second
     })
-}
-
-export function projectName({ project, cwd }: Pick<ReportUnit, 'project' | 'cwd'>): string {
-  return project || cwd
 }
 
 /** The newest group and label of each project, and the days on which it was worked on. */

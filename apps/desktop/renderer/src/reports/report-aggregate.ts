@@ -28,8 +28,14 @@ export function unitsOf(sessions: readonly Session[]): UnitTotals[] {
     let totals = units.get(unit)
     if (!totals) {
       totals = {
-        ...{ cwd, cliCmd, project, sessionCount: 0, totalActiveMs: 0 },
-        ...{ totalInputTokens: 0, totalOutputTokens: 0, totalOutputBytes: 0 },
+        cwd,
+        cliCmd,
+        project,
+        sessionCount: 0,
+        totalActiveMs: 0,
+        totalInputTokens: 0,
+        totalOutputTokens: 0,
+        totalOutputBytes: 0,
       }
       units.set(unit, totals)
     }

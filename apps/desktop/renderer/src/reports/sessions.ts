@@ -77,7 +77,12 @@ function sessionOf(record: ReportFigures): Session {
   }
   const time = startedAt || endedAt
   return {
-    ...{ cwd, cliCmd, startedAt, latestAt, inputTokens, outputTokens },
+    cwd,
+    cliCmd,
+    startedAt,
+    latestAt,
+    inputTokens,
+    outputTokens,
     unit: unitKey(record),
     project: record.project,
     label: record.label.trim(),
