@@ -41,9 +41,7 @@ describe('the turn since the question', () => {
     expect(turn).toEqual({
       text: ' Done \nTASK_DONE_x',
       model: 'opus',
-      at: T0 + 3000,
-      tokens: { input: 1, output: 7, cacheRead: 10, cacheCreate: 0 },
-      turnTokens: { input: 3, output: 14, cacheRead: 30, cacheCreate: 0, requests: 3 },
+      tokens: { input: 3, output: 14, cacheRead: 30, cacheCreate: 0, requests: 3 },
     })
   })
 
@@ -86,7 +84,7 @@ describe('the file', () => {
       lines.push(entry({ text: 'Done\n', id: 'm2', output: 7 }))
       writeFileSync(file, lines.join('\n'))
     })
-    expect(await read({ answer: 'Done' }, pause)).toMatchObject({ text: 'Done\n', turnTokens: { output: 12 } })
+    expect(await read({ answer: 'Done' }, pause)).toMatchObject({ text: 'Done\n', tokens: { output: 12 } })
     expect(pause).toHaveBeenCalledOnce()
   })
 
@@ -102,6 +100,6 @@ describe('the file', () => {
   test('is read from its end, however long the conversation', async () => {
     const long = entry({ text: '长'.repeat(300_000) })
     writeFileSync(file, [long, entry({ text: 'short', output: 4 })].join('\n'))
-    expect((await read({ askedAt: 0 }))?.turnTokens?.requests).toBe(1)
+    expect((await read({ askedAt: 0 }))?.tokens?.requests).toBe(1)
   })
 })

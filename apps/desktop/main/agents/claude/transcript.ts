@@ -54,11 +54,8 @@ const assistantEntry = record({
 interface ClaudeTurn {
   readonly text: string
   readonly model?: string
-  /** Of the last message alone. */
+  /** Tool calls included. */
   readonly tokens?: RoundTokens
-  /** Of the whole turn, tool calls included. */
-  readonly turnTokens?: RoundTokens
-  readonly at?: number
 }
 
 /** The end of a turn, as the agent has reported it. */
@@ -114,9 +111,9 @@ async function modificationTime(path: string): Promise<number | undefined> {
 
 /** `lines` run from the newest to the oldest. */
 export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: ClaudeTurn; hasMessages: boolean } {
-  let last: { text: string; model?: string; tokens?: RoundTokens; at?: number } | undefined
+  let last: ClaudeTurn | undefined
   let newestModel: string | undefined
-  let sums: RoundTokens | undefined
+  let tokens: RoundTokens | undefined
   let hasMessages = false
   const counted = new Set<unknown>()
 
@@ -124,25 +121,21 @@ export function findTurn(lines: Iterable<string>, questionAt: number): { turn?: 
     if (!line.includes('"assistant"')) continue
     const entry = readJson(assistantEntry, line)
     if (!entry) continue
-    const at = Date.parse(entry.timestamp)
-    if (at < questionAt - QUESTION_SLACK_MS) break
+    if (Date.parse(entry.timestamp) < questionAt - QUESTION_SLACK_MS) break
     hasMessages = true
     const { id, model: named, usage, content } = entry.message
     const model = named && named !== NO_MODEL ? named : undefined
     newestModel ??= model
-    const tokens = usage && tokensOf(usage)
     // a message stands on several lines, one for each of its blocks, and each repeats what the whole has used
     const isRepeated = id !== undefined && counted.has(id)
-    if (tokens && !isRepeated) sums = addRequest(sums, tokens)
+    if (usage && !isRepeated) tokens = addRequest(tokens, tokensOf(usage))
     counted.add(id)
     const text = last ? '' : content.flatMap((block) => (block.text.trim() === '' ? [] : [block.text])).join('\n')
-    if (text !== '') {
-      last = { text, ...(model && { model }), ...(tokens && { tokens }), ...(Number.isFinite(at) && { at }) }
-    }
+    if (text !== '') last = { text, ...(model && { model }) }
   }
   if (!last) return { hasMessages }
   const model = last.model ?? newestModel
-  return { hasMessages, turn: { ...last, ...(model && { model }), ...(sums && { turnTokens: sums }) } }
+  return { hasMessages, turn: { ...last, ...(model && { model }), ...(tokens && { tokens }) } }
 }
 
 function tokensOf(usage: ReadBy<typeof claudeUsage>): RoundTokens {

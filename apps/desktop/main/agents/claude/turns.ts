@@ -15,10 +15,9 @@ export const turns: Turns = {
       reportedAt: at,
       answer,
     })
-    const tokens = turn?.turnTokens ?? turn?.tokens
     // the report itself holds the answer too, only without model and tokens
-    const detail = turn?.text ?? answer
-    return { detail, ...(turn?.model && { model: turn.model }), ...(tokens && { tokens }) }
+    const { text: detail, ...figures } = turn ?? { text: answer }
+    return { detail, ...figures }
   },
   hasLeft: (event) => event.hook_event_name === 'SessionEnd',
 }
