@@ -77,8 +77,11 @@ test('the artefact is a path of the project', async () => {
     answers = [answer]
     return llm.analyzeArtifactByLLM({ projectDir: '/p' })
   }
-  expect(await guess({ kind: 'dir', pattern: './out/app-*' })).toMatchObject({ kind: 'dir', pattern: 'out/app-*' })
-  expect(await guess({ kind: 'dir', pattern: 'null' })).toEqual({ kind: 'dir', reason: '按项目与脚本分析' })
+  expect(await guess({ kind: 'dir', pattern: './out/app-*' })).toEqual({
+    pattern: 'out/app-*',
+    reason: '按项目与脚本分析',
+  })
+  expect(await guess({ kind: 'dir', pattern: 'null' })).toBeUndefined()
   expect(await guess({ kind: 'jar' })).toBeUndefined()
 })
 

@@ -37,8 +37,7 @@ interface ArtifactFacts {
 }
 
 interface ArtifactGuess {
-  readonly kind: 'file' | 'dir' | 'unknown'
-  readonly pattern?: string
+  readonly pattern: string
   readonly reason: string
 }
 
@@ -66,7 +65,6 @@ const answered = record({
   ok: whatever,
   reason: whatever,
   fixedCmd: whatever,
-  kind: whatever,
   pattern: whatever,
   commands: whatever,
   notes: whatever,
@@ -132,11 +130,8 @@ export class DeployLlm {
       maxTokens: 400,
       timeoutMs: 20_000,
     })
-    if (!answer) return undefined
-    const kind = answer.kind === 'file' || answer.kind === 'dir' ? answer.kind : 'unknown'
-    const pattern = withoutDots(filled(answer.pattern))
-    if (kind === 'unknown' && !pattern) return undefined
-    return { kind, ...(pattern && { pattern }), reason: reasonOf(answer, 220, '按项目与脚本分析') }
+    const pattern = withoutDots(filled(answer?.pattern))
+    return answer && pattern ? { pattern, reason: reasonOf(answer, 220, '按项目与脚本分析') } : undefined
   }
 
   /** The step's commands as its notes ask for them, for this run only. */

@@ -195,7 +195,7 @@ async function analyze(
     listing: projectListing(projectDir),
   })
   endIfStopped(tools)
-  if (!guess?.pattern) {
+  if (!guess) {
     say('（大模型没给出明确结论，或不可用）')
     return {}
   }
