@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, isWithin, pathWithin, realPath, statsOf } from '../../kit/folder-look.ts'
+import { consoleText } from './local-build.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
 /** What is uploaded: one file, or all that a folder contains. */
@@ -284,19 +285,9 @@ export function readBuildScript(projectDir: string, buildCmd: string): BuildScri
   const file = pathWithin(projectDir, script)
   if (!isFile(file)) return undefined
   try {
-    return { name: basename(script), text: decodeConsoleText(readFileSync(file)).slice(0, SCRIPT_TEXT_LENGTH) }
+    return { name: basename(script), text: consoleText(readFileSync(file)).slice(0, SCRIPT_TEXT_LENGTH) }
   } catch {
     return undefined
-  }
-}
-
-function decodeConsoleText(bytes: Uint8Array): string {
-  const utf8 = new TextDecoder().decode(bytes)
-  if (!utf8.includes('\uFFFD')) return utf8
-  try {
-    return new TextDecoder('gbk').decode(bytes)
-  } catch {
-    return utf8
   }
 }
 

@@ -158,6 +158,12 @@ export class ConsoleLines {
 const utf8 = new TextDecoder()
 const gbk = new TextDecoder('gbk')
 
+/** In UTF-8, or as a Chinese Windows writes it. */
+export function consoleText(data: Uint8Array): string {
+  const text = utf8.decode(data)
+  return text.includes('\ufffd') ? gbk.decode(data) : text
+}
+
 /** Line by line: programs of both kinds may write into the same log. No character of either has a line end in it. */
 function decode(data: Buffer): string[] {
   const text = utf8.decode(data)
@@ -165,9 +171,7 @@ function decode(data: Buffer): string[] {
   const lines: string[] = []
   for (let start = 0; start <= data.length; ) {
     const end = data.indexOf('\n', start)
-    const line = data.subarray(start, end < 0 ? undefined : end)
-    const asUtf8 = utf8.decode(line)
-    lines.push(...linesOf(asUtf8.includes('\ufffd') ? gbk.decode(line) : asUtf8))
+    lines.push(...linesOf(consoleText(data.subarray(start, end < 0 ? undefined : end))))
     start = end < 0 ? data.length + 1 : end + 1
   }
   return lines
