@@ -11,9 +11,9 @@ export interface RunOrder {
   /** 0: questions stay open for ever. */
   readonly questionTimeoutMs: number
   /** How the last whole version comes back, where what is on the server has failed half-way since. */
-  readonly lastWhole?: readonly string[]
+  readonly lastWhole: readonly string[]
   /** How all that earlier runs have copied comes back. */
-  readonly copies?: readonly string[]
+  readonly copies: readonly string[]
 }
 
 export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & Pick<DeployBackup, 'restores' | 'files'>

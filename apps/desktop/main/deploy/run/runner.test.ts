@@ -161,6 +161,8 @@ const order = (fields: object) => ({
   emit: (event: DeployProgressEvent) => void events.push(event),
   interruption: (why: string) => `${why}，做到一半`,
   questionTimeoutMs: 0,
+  lastWhole: [],
+  copies: [],
 })
 
 const lines = (key?: string) =>

@@ -57,7 +57,7 @@ export class DeployRunner {
   }
 
   async #conduct(
-    { target: given, server, emit, questionTimeoutMs, interruption, lastWhole = [], copies = [] }: RunOrder,
+    { target: given, server, emit, questionTimeoutMs, interruption, lastWhole, copies }: RunOrder,
     kind: string,
     work: (tools: RunTools) => Promise<DeployBackup | undefined>,
   ): Promise<DeployRunEnd> {

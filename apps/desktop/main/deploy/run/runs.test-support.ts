@@ -46,6 +46,8 @@ export function runsOn<Host extends TestServer | Account>(
     emit: () => {},
     interruption: (why: string) => why,
     questionTimeoutMs: 0,
+    lastWhole: [],
+    copies: [],
   })
   const andClose = async (run: Promise<DeployRunEnd>) => {
     const result = await run
@@ -53,7 +55,7 @@ export function runsOn<Host extends TestServer | Account>(
     return result
   }
   return {
-    publish: (fields: object, before: Pick<RunOrder, 'lastWhole' | 'copies'> = {}) =>
+    publish: (fields: object, before: Partial<RunOrder> = {}) =>
       andClose(runner.deployExecute({ ...order(fields), ...before })),
     restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
     goBack: (fields: object, { backup }: DeployRunEnd) =>
