@@ -1,5 +1,6 @@
 import { shellPath, shq } from '@kelvaron/shared'
 import { readShellWords } from '@kelvaron/shared/command-line'
+import { TIME } from './commands.ts'
 import {
   COPY,
   IF_LIVING,
@@ -120,12 +121,10 @@ export function fillIn(command: string, values: readonly string[]): string {
   return command.replace(FILLED_IN, (typed) => values[place++] ?? typed)
 }
 
-const STAMPS = /20\d{6}(?:[-_]\d{2,6})*/g
-
 /** Where a command saves to, in whichever run. */
 function savesTo(command: string): string | undefined {
   const [, , , target] = COPY.exec(splitAtCopy(command).copying.replace(/^sudo\s+/, '')) ?? []
-  return target && withoutEndSlashes(target).replace(STAMPS, '#')
+  return target && withoutEndSlashes(target).replace(TIME, '#')
 }
 
 /** Two cards may save into one folder: a site and its service. On the way back each would get the files of both. */

@@ -114,7 +114,8 @@ export function hasNoSource(output: string): boolean {
   return errors.length > 0 && errors.every((line) => MISSING.test(line.trim()))
 }
 
-const TIME = /20\d{6}(?:[-_]\d{2,6})*/g
+/** In the name of a backup. */
+export const TIME = /20\d{6}(?:[-_]\d{2,6})*/g
 
 /**
  * May a model's version of these commands run unseen? Only where nothing but a date or a time is another one, and that is
