@@ -20,7 +20,6 @@ import type {
   ServiceStart,
 } from './transport.ts'
 
-const LOGIN_MS = 60_000
 /** After that the user is asked whether to go on waiting. */
 const COMMAND_MS = 90_000
 const WAIT_AGAIN_MS = 30 * 60_000
@@ -257,7 +256,7 @@ export class DeployMainSession implements MainSession {
     const fresh = this.#fresh
     this.#fresh = undefined
     if (fresh?.isIdle) return fresh
-    const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
+    const login = await this.#ssh.openSshSession(this.#run, this.#server)
     if (login.session || this.#run.signal.aborted) return login.session
     const { error, wantsPassword } = login
     if (!wantsPassword) {

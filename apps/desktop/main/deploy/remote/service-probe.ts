@@ -7,7 +7,6 @@ import type { DeploySsh, SshSession } from './ssh.ts'
 import type { ServiceSign } from './start-verdict.ts'
 import type { DeployRunContext, ServiceStart } from './transport.ts'
 
-const LOGIN_MS = 60_000
 const PROBE_MS = 15_000
 const MISSING_TOOL = /^[\w./-]*sh: .*not found/m
 
@@ -103,7 +102,7 @@ export class ServiceProbe {
   }
 
   async #login(): Promise<SshSession> {
-    const login = await this.#ssh.openSshSession(this.#run, this.#server, { limitMs: LOGIN_MS })
+    const login = await this.#ssh.openSshSession(this.#run, this.#server)
     if (!login.session) throw new Error(`探测会话创建失败：${login.error}`)
     this.#session = login.session
     return login.session

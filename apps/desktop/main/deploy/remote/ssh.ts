@@ -13,7 +13,7 @@ import type { LineListener, OneShotResult } from './transport.ts'
 
 const log = logOf('DeployRunner')
 
-const ONE_SHOT_LOGIN_MS = 60_000
+const LOGIN_MS = 60_000
 const ONE_SHOT_MS = 40_000
 /** Whoever was let in before will be again: only the line is away, as while a laptop changes its network. */
 const AWAY_MS = 5 * 60_000
@@ -51,7 +51,7 @@ export type LoginResult =
     }
 
 interface LoginOptions {
-  readonly limitMs: number
+  readonly limitMs?: number
   readonly label?: string
   readonly idleTimeoutMs?: number
   readonly extraOptions?: readonly string[]
@@ -280,7 +280,7 @@ export class DeploySsh {
   }
 
   /** Answers a session that waits for its first command. */
-  async openSshSession(run: Stoppable, server: ServerLogin, options: LoginOptions): Promise<LoginResult> {
+  async openSshSession(run: Stoppable, server: ServerLogin, options: LoginOptions = {}): Promise<LoginResult> {
     const until = steadyNow() + AWAY_MS
     for (;;) {
       const login = await this.#logIn(run, server, options)
@@ -291,6 +291,7 @@ export class DeploySsh {
   }
 
   async #logIn(run: Stoppable, server: ServerLogin, options: LoginOptions): Promise<LoginResult> {
+    const { limitMs = LOGIN_MS } = options
     const { password, ...client } = await this.client(run, server)
     let exitCode: number | undefined
     let terminal: ClientTerminal | undefined
@@ -327,9 +328,9 @@ export class DeploySsh {
     const isKey = server.authType === 'key' && Boolean(server.keyPath?.trim())
     const login: CommandEnd = run.signal.aborted
       ? { state: 'stopped', output: '' }
-      : await shell.login(options.limitMs, hasPassword ? (isKey ? 'passphrase' : 'password') : undefined)
+      : await shell.login(limitMs, hasPassword ? (isKey ? 'passphrase' : 'password') : undefined)
     const machine = login.state === 'free' ? this.#machines.get(run.signal) : undefined
-    const end = machine ? await session.run(machine.isThere, options.limitMs) : login
+    const end = machine ? await session.run(machine.isThere, limitMs) : login
     const isElsewhere = end.state === 'free' && machine !== undefined && end.status !== 0
     // a login that is lost only now is for its user to see
     if (login.state === 'free' && !isElsewhere && (end.state === 'free' || end.state === 'gone')) return { session }
@@ -390,7 +391,7 @@ export class DeploySsh {
     const end = isYoung && last.isIdle ? await last.run(ours('cd'), ALIVE_MS) : undefined
     if (isYoung && end?.state === 'free' && end.status === 0) return { session: last }
     last?.dispose()
-    return this.openSshSession(run, server, { limitMs: ONE_SHOT_LOGIN_MS })
+    return this.openSshSession(run, server)
   }
 }
 

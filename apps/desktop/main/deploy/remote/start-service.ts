@@ -1,4 +1,4 @@
-import { type DeployServer, messageOf, shellPath, shellWord, shq } from '@kelvaron/shared'
+import { type DeployServer, messageOf, shellPath, shellWord, shorten, shq } from '@kelvaron/shared'
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
@@ -9,8 +9,8 @@ import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { ServiceProbe } from './service-probe.ts'
 import { type DeploySsh, type SshSession, STOPPED } from './ssh.ts'
-import { judgeStart, mayBeOld, type ServiceSign } from './start-verdict.ts'
-import { clamp, lastLines } from './text.ts'
+import { judgeStart, mayBeOld, type ServiceSign, type StartLook } from './start-verdict.ts'
+import { lastLines } from './text.ts'
 import type { DeployRunContext, OneShotResult, ReadyResult, ServiceStart } from './transport.ts'
 
 const PAUSE_MS = 2000
@@ -319,15 +319,16 @@ async function pollReady(
     if (sign) {
       hasBeenDown ||= sign.state === 'down'
       const command = failure ? 'failed' : launch.hasEndedWell ? 'ended well' : 'runs'
-      const verdict = judgeStart({ sign, old, hasBeenDown, command, endedForMs: launch.endedForMs })
+      const look: StartLook = { sign, old, hasBeenDown, command, endedForMs: launch.endedForMs }
+      const verdict = judgeStart(look)
       if (verdict === 'ready') {
-        const mayHaveFallen = launch.hasLeftProcess && mayBeOld({ sign, old, hasBeenDown })
+        const mayHaveFallen = launch.hasLeftProcess && mayBeOld(look)
         if (!mayHaveFallen || (await launch.hasProcess())) return ready(readyText(sign, probe?.question ?? ''))
         const how = '启动的进程已经退出，在响应的仍是原来的服务（它可能占着端口，要先停掉）'
         return { ok: false, how, output: await launch.lastWords() }
       }
       if (verdict === 'old') return { ok: false, how: `${failure}，在运行的仍是原来的服务`, output: launch.log }
-      if (verdict === 'wait' && sign.state !== 'down' && !mayBeOld({ sign, old, hasBeenDown }) && !isWatched) {
+      if (verdict === 'wait' && sign.state !== 'down' && !mayBeOld(look) && !isWatched) {
         isWatched = true
         onLine('（服务起来了，再观察十几秒，看它会不会退出）')
       }
@@ -342,7 +343,7 @@ async function pollReady(
       return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }
     }
     const readyLine = readyLogMarker(launch.log, startedOn, waitedMs, zone)
-    if (readyLine) return ready(`启动日志已就绪（${clamp(readyLine, QUOTED_LENGTH)}）`)
+    if (readyLine) return ready(`启动日志已就绪（${shorten(readyLine, QUOTED_LENGTH)}）`)
   }
 }
 

@@ -43,7 +43,7 @@ export function judgeStart(look: StartLook): StartVerdict {
 }
 
 /** What answers may be the service from before the start. */
-export function mayBeOld({ sign, old, hasBeenDown }: Pick<StartLook, 'sign' | 'old' | 'hasBeenDown'>): boolean {
+export function mayBeOld({ sign, old, hasBeenDown }: StartLook): boolean {
   if (sign.state === 'down' || old.state === 'down' || hasBeenDown) return false
   return sign.process === undefined || old.process === undefined || sign.process === old.process
 }

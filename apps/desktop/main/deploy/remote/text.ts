@@ -4,8 +4,8 @@ const LINE_LENGTH = 500
 const QUOTED_LINES = 6
 
 /** Minified code and the like prints lines that nobody reads to their end. */
-export function clamp(line: string, length = LINE_LENGTH): string {
-  return shorten(line, length)
+export function clamp(line: string): string {
+  return shorten(line, LINE_LENGTH)
 }
 
 /** The end of an output, as questions and failures quote it. */

@@ -1,6 +1,7 @@
+import { shorten } from '@kelvaron/shared'
 import { pause } from '../../kit/pause.ts'
 import { healthCommandOf, isAnswering, isHealthy, isPlainCurl } from '../remote/readiness.ts'
-import { clamp, lastLines } from '../remote/text.ts'
+import { lastLines } from '../remote/text.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
 
 const KEY = 'verify'
@@ -81,7 +82,7 @@ async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> 
     if (/^2\d\d$/.test(status) && (!output.trim() || isAnswering(output))) return say(`服务有响应（HTTP ${status}）✓`)
   }
   const failure = failureOf(status, output)
-  report.warn(KEY, `${failure}：${clamp(lastLines(output).split('\n')[0] || '（没有任何输出）', 120)}`, failure)
+  report.warn(KEY, `${failure}：${shorten(lastLines(output).split('\n')[0] || '（没有任何输出）', 120)}`, failure)
 }
 
 function failureOf(status: string, output: string): string {
