@@ -2,8 +2,12 @@ import { expect, test } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
 import { TaskWindowSwitch } from './task-window-switch.ts'
 
+type Step = `${'pick' | 'main'} ${string}`
+
 /** What the task window shows after each step. */
-function follow(...steps: readonly `${'pick' | 'main'} ${string}`[]): string {
+const follow = (...steps: readonly Step[]) => play(steps).shown.join('')
+
+function play(steps: readonly Step[]) {
   const window = new MemoryHost().createWindow({
     x: 0,
     y: 0,
@@ -24,7 +28,11 @@ function follow(...steps: readonly `${'pick' | 'main'} ${string}`[]): string {
   const taskSwitch = new TaskWindowSwitch({
     taskWindow,
     mainWindow: () => undefined,
-    terminals: { shellStreamList: () => terminals, sessionIdentity: () => ({ group: '', name: '' }) },
+    terminals: {
+      shellStreamList: () => terminals,
+      shellStreamEndedList: () => [{ sessionId: 'closed' }],
+      sessionIdentity: () => ({ group: '', name: '' }),
+    },
     queue: { taskQueuePeek: () => null },
   } as unknown as ConstructorParameters<typeof TaskWindowSwitch>[0])
   for (const step of steps) {
@@ -32,7 +40,7 @@ function follow(...steps: readonly `${'pick' | 'main'} ${string}`[]): string {
     if (who === 'pick') taskSwitch.select(sessionId)
     else taskSwitch.mainWindowSelected(sessionId)
   }
-  return shown.join('')
+  return { shown, taskSwitch }
 }
 
 test('a busy main window that follows late turns no newer pick back', () => {
@@ -44,4 +52,12 @@ test('a busy main window that follows late turns no newer pick back', () => {
 
 test('the task window follows to a closed terminal too: what is written there would go to another project', () => {
   expect(follow('main a', 'main closed')).toBe('aclosed')
+})
+
+test.each([
+  ['a', 'a'],
+  ['closed', 'closed'],
+  ['dismissed', ''],
+])('opened while %s is in front, the task window is meant for „%s“', (inFront, active) => {
+  expect(play([`main ${inFront}`]).taskSwitch.sessions().active).toBe(active)
 })

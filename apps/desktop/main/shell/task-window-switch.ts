@@ -12,7 +12,7 @@ const log = logOf('TaskWindow')
 interface TaskWindowSwitchDeps {
   readonly taskWindow: TaskWindow
   readonly mainWindow: () => HostWindow | undefined
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'sessionIdentity'>
+  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamEndedList' | 'sessionIdentity'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
@@ -36,8 +36,10 @@ export class TaskWindowSwitch {
         cliCmd: meta?.cmd,
         running: this.#isRunning(sessionId),
       }))
-      const isListed = sessions.some((session) => session.sessionId === this.#lastActiveTerminalSid)
-      return { current, active: isListed ? this.#lastActiveTerminalSid : '', sessions }
+      // one that was closed as idle still stands in front, and whoever opens the panel there means it
+      const tabs = [...sessions, ...this.#deps.terminals.shellStreamEndedList()]
+      const hasTab = tabs.some((tab) => tab.sessionId === this.#lastActiveTerminalSid)
+      return { current, active: hasTab ? this.#lastActiveTerminalSid : '', sessions }
     } catch (error) {
       log.warn('list sessions failed:', error)
       return { current, active: '', sessions: [] }

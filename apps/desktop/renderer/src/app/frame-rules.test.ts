@@ -23,7 +23,8 @@ it('opens the task panel with the terminal in use, else the one it showed, else 
     sessionId: 'b',
     paneInfo: { cwd: '', cliCmd: 'codex' },
   })
-  expect(taskPanelTarget({ active: 'gone', current: 'c', sessions })).toEqual({ sessionId: 'c' })
+  expect(taskPanelTarget({ active: 'closed', current: 'c', sessions })).toEqual({ sessionId: 'closed' })
+  expect(taskPanelTarget({ active: '', current: 'c', sessions })).toEqual({ sessionId: 'c' })
   expect(taskPanelTarget({ active: '', current: null, sessions })).toEqual({ sessionId: 'a' })
   expect(taskPanelTarget({ active: '', current: null, sessions: [] })).toBeNull()
   expect(taskPanelTarget(undefined)).toBeNull()

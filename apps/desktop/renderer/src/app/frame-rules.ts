@@ -12,11 +12,11 @@ export function nextView(shown: AppView, chosen: unknown): AppView {
 export function taskPanelTarget(
   answer: TaskWindowSessions | undefined,
 ): { sessionId: string; paneInfo?: PaneInfo } | null {
-  const sessions = answer?.sessions ?? []
-  const session =
-    sessions.find((entry) => entry.sessionId === answer?.active) ??
-    sessions.find((entry) => entry.sessionId === answer?.current) ??
-    sessions[0]
+  const { active = '', current, sessions = [] } = answer ?? {}
+  const find = (id: string | null | undefined) => sessions.find(({ sessionId }) => sessionId === id)
+  // a closed terminal is in front, and not in the list
+  if (active && !find(active)) return { sessionId: active }
+  const session = find(active) ?? find(current) ?? sessions[0]
   if (!session) return null
   const { sessionId, cliCmd } = session
   return cliCmd ? { sessionId, paneInfo: { cwd: '', cliCmd } } : { sessionId }
