@@ -5,6 +5,7 @@ import {
   canRestartTarget,
   DEPLOY_RUN_LABELS,
   DEPLOY_SOURCE_LABELS,
+  DRAFT_HINT,
   dotOf,
   formatDeployAgo,
   formatDeployTime,
@@ -29,8 +30,6 @@ interface HeroCardProps {
   readonly onStop: () => void
   readonly onEdit: () => void
 }
-
-const DRAFT_HINT = '草稿不可发布——进编辑页点「保存」转为正式配置'
 
 /** What is on the server, and what can be done with it. */
 export function HeroCard(props: HeroCardProps) {

@@ -5,7 +5,7 @@ import { Button, IconButton } from '../widgets/Button.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Empty } from '../widgets/Feedback.tsx'
 import { Icon } from '../widgets/Icon.tsx'
-import { DEPLOY_SOURCE_LABELS, dotOf, formatDeployAgo, hostLabel, troubleOf } from './deploy-words.ts'
+import { DEPLOY_SOURCE_LABELS, DRAFT_HINT, dotOf, formatDeployAgo, hostLabel, troubleOf } from './deploy-words.ts'
 import { groupTargets } from './target-groups.ts'
 
 const COLLAPSED_KEY = 'deploy-collapsed-groups'
@@ -178,6 +178,6 @@ const DeployTargetRow = memo(function DeployTargetRow(props: DeployTargetRowProp
 })
 
 function publishHint({ name, draft }: DeployTarget, activity: TargetActivity): string {
-  if (draft) return '草稿不可发布——进编辑页点「保存」转为正式配置'
+  if (draft) return DRAFT_HINT
   return activity ? '这个配置正在发布中' : `立即发布「${name}」`
 }

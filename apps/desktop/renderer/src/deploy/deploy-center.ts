@@ -91,12 +91,12 @@ export class DeployCenter extends PageState<CenterState> {
     })
   }
 
-  readonly saveTarget = (target: DeployTarget): void => {
+  saveTarget(target: DeployTarget): void {
     const saved = { ...target, updatedAt: Date.now() }
     this.change({ targets: withEntry(this.state().targets, saved), selectedId: saved.id })
   }
 
-  readonly deleteTarget = ({ id }: DeployTarget): void => {
+  deleteTarget({ id }: DeployTarget): void {
     const { targets, versions, selectedId } = this.state()
     this.change({
       targets: targets.filter((target) => target.id !== id),

@@ -127,7 +127,7 @@ function readTarget(stored: unknown): DeployTarget {
   return normalizeDeployTarget(hasSteps ? target : { ...target, steps: migrateLegacySteps(target) })
 }
 
-/** Clean-up cards once deleted all that was old in their folder, or all of a name that others may use as well. */
+/** Clean-up cards once deleted all that was old in their folder. */
 function withOwnCleanUp(target: DeployTarget): DeployTarget {
   const backup = target.steps.find(({ kind, params }) => kind === 'backup' && params)?.params
   const own = backup && backupPrefix(effectiveBackupParams(backup).prefix)

@@ -26,6 +26,8 @@ export const DEPLOY_RUN_LABELS: Readonly<Record<DeployRunKind, string>> = {
   rollback: '回滚',
 }
 
+export const DRAFT_HINT = '草稿不可发布——进编辑页点「保存」转为正式配置'
+
 /** Green only where nothing is wrong with it. */
 export function dotOf(version: Pick<DeployVersion, 'ok' | 'warnings'> | undefined): string {
   if (!version) return 'dot'

@@ -15,7 +15,7 @@ export class AgentPrograms {
   #looking: ReturnType<typeof setInterval> | undefined
   /** A command was started that brings a program, and may end at any time. */
   #isInstalling = false
-  /** The terminal of each agent's last installation: a second one beside it would spoil both. */
+  /** Where each agent was installed last, and the mirror set: a second command beside the first would spoil both. */
   readonly #terminals = new Map<string, string>()
 
   /** `onInstalling` shows the terminals, where the commands run. */
@@ -74,9 +74,9 @@ export class AgentPrograms {
     return this.#runInTerminal(runtime.mirrorConfigCommand, '配置 npm 镜像源')
   }
 
-  #runInTerminal(initialCommand: string, label: string, cli = label): Promise<void> {
+  #runInTerminal(initialCommand: string, label: string, subject = label): Promise<void> {
     return this.#store.press(async () => {
-      const before = this.#terminals.get(cli)
+      const before = this.#terminals.get(subject)
       const open = before && (await callBridge('shellList'))?.sessions.some(({ sessionId }) => sessionId === before)
       if (before && open) {
         tellPage('kelvaron:show-terminal', before)
@@ -88,7 +88,7 @@ export class AgentPrograms {
       const { answer, failure } = await askBridge('shellSpawn', '', options)
       if (answer?.sessionId) {
         this.#isInstalling = true
-        this.#terminals.set(cli, answer.sessionId)
+        this.#terminals.set(subject, answer.sessionId)
         tellPage('kelvaron:show-terminal', answer.sessionId)
         this.#onInstalling()
       } else {

@@ -28,7 +28,6 @@ export class ProviderActions {
 
   async activate({ id }: ProviderPublicView): Promise<void> {
     let turn = 0
-    const isLatest = () => turn === this.#activations
     await this.#store.press(async () => {
       turn = ++this.#activations
       this.#store.change({ activatingId: id })
@@ -36,7 +35,7 @@ export class ProviderActions {
       if (answer && !answer.isPast) this.#store.say(describeActivation(answer))
       await this.#store.refresh()
     }, PREFLIGHT_PATIENCE_MS)
-    if (isLatest()) this.#store.change({ activatingId: undefined })
+    if (turn === this.#activations) this.#store.change({ activatingId: undefined })
   }
 
   duplicate({ id, name }: ProviderPublicView): Promise<void> {
