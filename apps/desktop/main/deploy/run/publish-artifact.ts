@@ -34,7 +34,7 @@ export interface FinishedBuild {
 }
 
 /** A folder keeps its time while the files in it are written anew. */
-function changedAt({ path }: Pick<ArtifactLocation, 'path'>): number {
+function changedAt(path: string): number {
   const files = isFolder(path) ? entriesOf(path).map(({ name }) => join(path, name)) : []
   return Math.max(...[path, ...files].map((file) => statsOf(file)?.mtimeMs ?? 0))
 }
@@ -42,14 +42,14 @@ function changedAt({ path }: Pick<ArtifactLocation, 'path'>): number {
 /** What a service was built into has no sign such as a start page: that this very build has written there is sign enough. */
 function justWritten(projectDir: string, since: number): ArtifactLocation | undefined {
   const folders = projectDir ? ['dist', 'build', 'out'].map((name) => join(projectDir, name)) : []
-  const path = folders.find((folder) => isFolder(folder) && changedAt({ path: folder }) >= since)
+  const path = folders.find((folder) => isFolder(folder) && changedAt(folder) >= since)
   return path ? { path, kind: 'dir' } : undefined
 }
 
 /** In the project's own folder only the start page tells: a build may leave anything else there. */
 function isFrom({ startedAt }: FinishedBuild, found: ArtifactLocation | undefined, projectDir: string): boolean {
   if (!found) return false
-  return changedAt(found.path === projectDir ? { path: join(projectDir, 'index.html') } : found) >= startedAt
+  return changedAt(found.path === projectDir ? join(projectDir, 'index.html') : found.path) >= startedAt
 }
 
 /** The home folder or one above it, picked in a hurry: it would be published with all its keys. */
@@ -75,10 +75,10 @@ export async function collectArtifact(
   report.running(KEY)
   const told = target.artifactPath?.trim() ?? ''
   let found = unlessHome(told ? artifactAt(projectDir, told) : findArtifact(projectDir, profile))
-  const isOld = found !== undefined && build !== undefined && changedAt(found) < build.startedAt
+  const isOld = found !== undefined && build !== undefined && changedAt(found.path) < build.startedAt
   if (!told && (!found || isOld) && projectDir && buildTail.trim()) {
     const named = findArtifactFromBuildLog(projectDir, buildTail)
-    if (named && (!found || changedAt(named) > changedAt(found))) {
+    if (named && (!found || changedAt(named.path) > changedAt(found.path))) {
       found = named
       say(`（按本次构建日志定位到 ${basename(found.path)}${found.kind === 'dir' ? '/' : ''}）`)
     }
@@ -91,11 +91,12 @@ export async function collectArtifact(
     else found ??= justWritten(projectDir, build.startedAt)
   }
   // who wants the whole project knows that not all of it was built
-  if (found && build && found.path !== projectDir && changedAt(found) < build.startedAt) {
+  if (found && build && found.path !== projectDir && changedAt(found.path) < build.startedAt) {
+    const at = changedAt(found.path)
     // builds that found nothing to do are fine, those that write elsewhere are not
     report.warn(
       KEY,
-      `${basename(found.path)} 不是这次编译写出的（修改于 ${dayKeyOf(changedAt(found))} ${clockText(changedAt(found))}）：如果代码改过，请检查编译输出到了哪里`,
+      `${basename(found.path)} 不是这次编译写出的（修改于 ${dayKeyOf(at)} ${clockText(at)}）：如果代码改过，请检查编译输出到了哪里`,
       '上传的不是这次编译写出的文件',
     )
   }
