@@ -4,7 +4,7 @@ import { readShellWords } from '@kelvaron/shared/command-line'
 export interface ProbePlan {
   /** Empty: nothing can be asked. */
   readonly probeCmd: string
-  /** What the service's command line contains, the most telling first. */
+  /** What the service's command line contains, the most telling first. None beside a health command. */
   readonly patterns: readonly string[]
 }
 
@@ -35,6 +35,8 @@ export function buildReadinessProbe(
   { steps, uploadPath = '' }: Pick<DeployTarget, 'steps' | 'uploadPath'>,
   artifact?: PublishedArtifact,
 ): ProbePlan {
+  const healthCommand = healthCommandOf(steps)
+  if (healthCommand) return { probeCmd: healthCommand, patterns: [] }
   const commands = steps.flatMap((step) => step.commands).join('\n')
   const uploaded = uploadPath.split('/').findLast(Boolean)?.trim() ?? ''
   // a folder's name is no program, and without an artefact `…/html` may be one
@@ -45,8 +47,7 @@ export function buildReadinessProbe(
     isProgram ? uploaded : '',
   ]
   const patterns = [...new Set(names.filter(Boolean))]
-  const healthCommand = healthCommandOf(steps)
-  if (healthCommand || patterns.length === 0) return { probeCmd: healthCommand, patterns }
+  if (patterns.length === 0) return { probeCmd: '', patterns }
   const search = patterns.map((name) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|')
   return { probeCmd: `pgrep -f ${shq(search)} | head -1`, patterns }
 }

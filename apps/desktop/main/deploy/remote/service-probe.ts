@@ -1,11 +1,11 @@
 import type { DeployServer } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { isFine } from './command-rules.ts'
-import { healthCommandOf, isAnswering, isHealthy, isPlainCurl, type ProbePlan, parseReadyPid } from './readiness.ts'
+import { isAnswering, isHealthy, isPlainCurl, type ProbePlan, parseReadyPid } from './readiness.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import type { DeploySsh, SshSession } from './ssh.ts'
 import type { ServiceSign } from './start-verdict.ts'
-import type { DeployRunContext, ServiceStart } from './transport.ts'
+import type { DeployRunContext, LineListener } from './transport.ts'
 
 const PROBE_MS = 15_000
 const MISSING_TOOL = /^[\w./-]*sh: .*not found/m
@@ -20,36 +20,28 @@ export class ServiceProbe {
   readonly #run: DeployRunContext
   readonly #server: DeployServer
   readonly #plan: ProbePlan
-  readonly #hasHealthCommand: boolean
-  readonly #onLine: (line: string) => void
+  readonly #onLine: LineListener
   #session: SshSession | undefined
   /** The state and the process that were seen last, and since when. */
   #seen = { what: '', since: 0 }
 
-  constructor(
-    ssh: DeploySsh,
-    run: DeployRunContext,
-    server: DeployServer,
-    { target, onLine }: ServiceStart,
-    plan: ProbePlan,
-  ) {
+  constructor(ssh: DeploySsh, run: DeployRunContext, server: DeployServer, plan: ProbePlan, onLine: LineListener) {
     this.#ssh = ssh
     this.#run = run
     this.#server = server
     this.#plan = plan
-    this.#hasHealthCommand = healthCommandOf(target.steps) !== ''
     this.#onLine = onLine
   }
 
   /** What was asked, for the user. */
   get question(): string {
     const { probeCmd, patterns } = this.#plan
-    return this.#hasHealthCommand ? probeCmd : `pgrep ${patterns.join(' | ')}`
+    return patterns.length > 0 ? `pgrep ${patterns.join(' | ')}` : probeCmd
   }
 
   /** Throws when there is no way to the server. What answers before the start is the old service, and the log says so. */
   async ask(when = '就绪探测'): Promise<ServiceSign> {
-    const { probeCmd } = this.#plan
+    const { probeCmd, patterns } = this.#plan
     if (!probeCmd) return { state: 'down' }
     const session = this.#session ?? (await this.#login())
     const end = await session.run(probeCmd, PROBE_MS)
@@ -64,7 +56,7 @@ export class ServiceProbe {
       session.dispose()
       this.#session = undefined
     }
-    if (!this.#hasHealthCommand) {
+    if (patterns.length > 0) {
       const process = parseReadyPid(this.output)
       const forMs = this.#seenFor(`runs ${process}`)
       return process ? { state: 'runs', process, forMs } : { state: 'down' }

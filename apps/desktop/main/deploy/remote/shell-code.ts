@@ -238,8 +238,9 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
 
 /**
  * Leaves a mark for the folder that a run works in, unless others have one there, and prints it or them, with the terminal of
- * each: 0 where the line to it is lost. Its name says all: whose state, which folder, which shell. A run is over when its state is gone. One whose shell is gone may only have lost its
- * line: where that counts as the end, its state goes too, so that it ends at its next login and writes over nothing.
+ * each: 0 where the line to it is lost. Its name says all: whose state, which folder, which shell. A run is over when its
+ * state is gone. One whose shell is gone may only have lost its line: where that counts as the end, its state goes too, so
+ * that it ends at its next login and writes over nothing.
  */
 export const claim = (folder: string, oldMark: string, lostAreOver: boolean) =>
   inOneLine(`

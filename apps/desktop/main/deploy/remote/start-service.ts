@@ -252,7 +252,7 @@ export async function startService(
   const plan = buildReadinessProbe(target, artifact)
   const problem = session.untypeable(command) ?? untypeable(plan.probeCmd)
   if (problem) return { ok: false, how: problem, output: '' }
-  const probe = new ServiceProbe(ssh, run, server, start, plan)
+  const probe = new ServiceProbe(ssh, run, server, plan, onLine)
   let launch: Launch | undefined
   try {
     // what is up before the start is the old service
