@@ -472,6 +472,22 @@ test('a closed terminal takes no tasks, and what was being written stays', async
   expect(await storedTitles()).toEqual([])
 })
 
+test('a terminal that starts anew behind another one keeps its place in the task window', async () => {
+  const [shell, next] = await main.evaluate(
+    async (replaces, cwd) => {
+      const shell = await window.kelvaron.shellSpawn(cwd, { kind: 'local', label: '前面的' })
+      const options = { kind: 'cli', initialCommand: 'claude', label: '天气服务', meta: { cmd: 'claude' } } as const
+      const next = await window.kelvaron.shellSpawn(cwd, { ...options, replaces, continues: true })
+      return [shell.sessionId, next.sessionId]
+    },
+    sessionId,
+    join(app.home, 'weather'),
+  )
+  await main.until(async (id) => (await window.kelvaron.taskWindowSessions()).current === id, next)
+  await tasks.until(() => document.querySelector('.compose') && !document.body.textContent.includes('已经关闭'))
+  await main.evaluate((id) => window.kelvaron.shellKill(id), shell)
+})
+
 test('what an agent did becomes a day report with its picture in it', async () => {
   const picture = readFileSync(join(import.meta.dirname, '../assets/icon.png'), 'base64')
   await main.evaluate(

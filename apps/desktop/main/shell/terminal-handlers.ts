@@ -90,7 +90,13 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
       if (request.hidden) {
         queue.taskQueueMarkMachineSession(answer.sessionId)
         endWithPage(from, answer.sessionId)
-      } else queue.taskQueueAdoptForSession(answer.sessionId, request.replaces)
+        return answer
+      }
+      queue.taskQueueAdoptForSession(answer.sessionId, request.replaces)
+      // the main window tells only of the terminal in front, which may be another one
+      if (request.replaces && request.replaces === taskWindow.sessionId) {
+        taskWindow.showSession(answer.sessionId, { cwd: answer.cwd, cliCmd: meta?.cmd })
+      }
       return answer
     } catch (error) {
       return { sessionId: '', cwd: '', error: messageOf(error) || '终端创建失败' }
