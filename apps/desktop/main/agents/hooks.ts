@@ -15,5 +15,6 @@ export interface Hooks {
   readonly name: string
   install(place: HookPlace): void
   remove(place: HookPlace): void
+  /** Throws where its settings can't be read. */
   isInstalled(place: HookPlace): boolean
 }

@@ -64,7 +64,12 @@ export class HookInstaller {
   }
 
   isInstalled(cli: CliKind): boolean {
-    return AGENT_OF[cli].hooks?.isInstalled(this.#place) ?? false
+    try {
+      return AGENT_OF[cli].hooks?.isInstalled(this.#place) ?? false
+    } catch {
+      // unreadable: nothing to rely on
+      return false
+    }
   }
 
   /** Of the agents that can report to us. */

@@ -50,13 +50,8 @@ function remove(place: HookPlace): void {
 }
 
 function isInstalled(place: HookPlace): boolean {
-  try {
-    const hooks = readJsonObject(settingsFile(place))?.hooks
-    return isJsonObject(hooks) && CLAUDE_HOOK_EVENTS.every((event) => hasOurEntry(hooks[event]))
-  } catch {
-    // unreadable: nothing to rely on
-    return false
-  }
+  const hooks = readJsonObject(settingsFile(place))?.hooks
+  return isJsonObject(hooks) && CLAUDE_HOOK_EVENTS.every((event) => hasOurEntry(hooks[event]))
 }
 
 function asList(value: unknown): unknown[] {

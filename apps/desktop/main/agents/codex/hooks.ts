@@ -10,7 +10,7 @@ export const hooks: Hooks = { name: '通知', install, remove, isInstalled }
 
 function install(place: HookPlace): void {
   const lines = readLinesIfExists(configFile(place))
-  const ours = ourNotifyElements(place.platform, place)
+  const ours = ourNotifyElements(place)
   const found = findCodexNotify(lines)
   if (!found) {
     const added = lines.length > 0 ? tomlAddTopLine(lines, notifyLine(ours)) : [notifyLine(ours), '']
@@ -40,11 +40,6 @@ function remove(place: HookPlace): void {
 }
 
 function isInstalled(place: HookPlace): boolean {
-  try {
-    const found = findCodexNotify(readLinesIfExists(configFile(place)))
-    return Boolean(found?.elements?.length) && found?.foreign.length === 0
-  } catch {
-    // unreadable: nothing to rely on
-    return false
-  }
+  const found = findCodexNotify(readLinesIfExists(configFile(place)))
+  return Boolean(found?.elements?.length) && found?.foreign.length === 0
 }

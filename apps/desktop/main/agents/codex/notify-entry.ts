@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { tomlEscape, tomlFindTopKey } from '../../kit/cli-config-io.ts'
 import { CODEX_BRIDGE, CODEX_SHIM, OLD_CODEX_SHIM } from '../hook-programs.ts'
+import type { HookPlace } from '../hooks.ts'
 import { CODEX_NOTIFY_FLAG } from './notify.ts'
 
 /** Codex's one notifier, as its configuration names it. */
@@ -46,10 +47,7 @@ function stripOurNotifyElems(elements: readonly string[]): readonly string[] {
  * Without a command interpreter wherever possible: the report holds what the agent has said, and `cmd.exe` would run what
  * looks like a command in it.
  */
-export function ourNotifyElements(
-  platform: NodeJS.Platform,
-  { executable, isPackaged, folder }: { executable: string; isPackaged: boolean; folder: string },
-): string[] {
+export function ourNotifyElements({ platform, executable, isPackaged, folder }: HookPlace): string[] {
   if (isPackaged) return [executable, CODEX_NOTIFY_FLAG]
   return platform === 'win32' ? [executable, join(folder, CODEX_BRIDGE)] : [join(folder, CODEX_SHIM)]
 }

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import {
   readLinesIfExists,
   rewriteLines,
@@ -13,14 +12,12 @@ import {
 import { logOf } from '../../kit/log.ts'
 import { hookCommand, KIMI_SHIM } from '../hook-programs.ts'
 import type { HookPlace, Hooks } from '../hooks.ts'
-import { folder } from './providers.ts'
+import { configFile } from './providers.ts'
 
 const log = logOf('CliHook')
 
 /** Known since 0.10. An event that Kimi doesn't know keeps its whole configuration from loading. */
 const EVENTS = ['UserPromptSubmit', 'Stop', 'SessionEnd'] as const
-
-const configFile = (place: HookPlace) => join(folder(place), 'config.toml')
 
 export const hooks: Hooks = { name: '钩子', install, remove, isInstalled }
 
@@ -51,12 +48,7 @@ function remove(place: HookPlace): void {
 }
 
 function isInstalled(place: HookPlace): boolean {
-  try {
-    return hasAllEvents(readLinesIfExists(configFile(place)), '')
-  } catch {
-    // unreadable: nothing to rely on
-    return false
-  }
+  return hasAllEvents(readLinesIfExists(configFile(place)), '')
 }
 
 function hasAllEvents(lines: readonly string[], command: string): boolean {

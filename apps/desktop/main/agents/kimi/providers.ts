@@ -12,7 +12,7 @@ import { templates } from './templates.ts'
 
 const DEFAULT_KIMI_CONTEXT = 131_072
 export const folder = ({ home, environment }: Places) => environment.KIMI_CODE_HOME || join(home, '.kimi-code')
-const configFile = (places: Places) => join(folder(places), 'config.toml')
+export const configFile = (places: Places) => join(folder(places), 'config.toml')
 const toml: TomlAgent = {
   cli: 'kimi',
   pointer: 'default_model',
