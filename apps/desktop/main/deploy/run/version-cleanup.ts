@@ -2,7 +2,7 @@ import { posix } from 'node:path'
 import { type DeployTarget, homeOf, isInside, OWN_BACKUPS, shellPath, shellWord, shorten, shq } from '@kelvaron/shared'
 import { readShellWords } from '@kelvaron/shared/command-line'
 import { inPlainShell } from '../remote/remote-shell-text.ts'
-import { CMD_ERR_RE, lastLines } from '../remote/text.ts'
+import { lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { copyIn, safeRestore } from './restore.ts'
 import { endIfStopped, type RunTools, runAgainIfLost } from './run-tools.ts'
@@ -134,7 +134,7 @@ export async function cleanUpVersions(tools: RunTools, session: MainSession, own
     const deleted = await session.sshExec(command, { onLine: say, limitMs: DELETE_MS })
     endIfStopped(tools)
     report.removed.push(...victims)
-    if (deleted.ok && !CMD_ERR_RE.test(deleted.output)) return say(`✓ 已清理 ${victims.length} 个旧版本`)
+    if (deleted.ok) return say(`✓ 已清理 ${victims.length} 个旧版本`)
     report.warn(KEY, `版本清理未完成：${shorten(lastLines(deleted.output, 1), 60)}`, '旧版本没有清理完')
   }
   if (keepVersions > 0) {
