@@ -1,5 +1,10 @@
+/** Ends, with all that belongs to it, when the signal fires. */
+export interface Stoppable {
+  readonly signal: AbortSignal
+}
+
 /** Settles early when `signal` fires. */
-export function pause({ signal }: { readonly signal: AbortSignal }, ms: number): Promise<void> {
+export function pause({ signal }: Stoppable, ms: number): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {
       clearTimeout(timer)

@@ -6,6 +6,7 @@ import { commandsIn } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { environmentForBuild } from '../../kit/env-safety.ts'
 import { withOwnHandles } from '../../kit/own-handles.ts'
+import type { Stoppable } from '../../kit/pause.ts'
 import { killTree, runningId } from '../../kit/process-tree.ts'
 import { clamp } from '../remote/text.ts'
 import type { LineListener } from '../remote/transport.ts'
@@ -33,7 +34,7 @@ interface LocalBuild {
 }
 
 /** Runs the build command on this computer. When the run is stopped, everything that it has started ends too. */
-export async function runLocal(run: { readonly signal: AbortSignal }, build: LocalBuild): Promise<BuildResult> {
+export async function runLocal(run: Stoppable, build: LocalBuild): Promise<BuildResult> {
   const folder = build.folder.trim() || process.cwd()
   const { command, environment, onLine } = build
   if (!existsSync(folder)) {

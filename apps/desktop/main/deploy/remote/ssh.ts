@@ -2,7 +2,7 @@ import { type DeployServer, messageOf, SSH_PORT } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { inTime } from '../../kit/in-time.ts'
 import { logOf } from '../../kit/log.ts'
-import { pause } from '../../kit/pause.ts'
+import { pause, type Stoppable } from '../../kit/pause.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal, OpenClient } from './client-terminals.ts'
 import { isFine, mayGoOn, onlyReads } from './command-rules.ts'
@@ -63,11 +63,6 @@ interface Machine {
   readonly isThere: string
   /** Ends the run. */
   readonly isGone: () => void
-}
-
-/** Something that is stopped with its run. */
-interface Stoppable {
-  readonly signal: AbortSignal
 }
 
 /** A login on a server. It ends when its run is stopped. */

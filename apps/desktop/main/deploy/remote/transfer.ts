@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path'
 import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
+import type { Stoppable } from '../../kit/pause.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
 import { keptNames, uploadedNames } from './kept-names.ts'
@@ -116,7 +117,7 @@ const NAMES_LENGTH = 25_000
 /** Copies a file, or what is in a folder, with the system's own client. */
 export async function runScp(
   ssh: DeploySsh,
-  run: { readonly signal: AbortSignal },
+  run: Stoppable,
   server: ServerLogin,
   copy: Copy,
   onLine: LineListener,
@@ -150,7 +151,7 @@ function inCommandLines(names: readonly string[]): readonly (readonly string[])[
 
 async function copyNames(
   ssh: DeploySsh,
-  run: { readonly signal: AbortSignal },
+  run: Stoppable,
   server: ServerLogin,
   copy: Copy & { readonly folder: string; readonly names: readonly string[] },
   onLine: LineListener,

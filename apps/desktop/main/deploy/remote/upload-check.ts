@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { shellPath } from '@kelvaron/shared'
+import type { Stoppable } from '../../kit/pause.ts'
 import { keptNames } from './kept-names.ts'
 import type { DeploySsh, ServerLogin } from './ssh.ts'
 import type { CheckResult } from './transport.ts'
@@ -44,7 +45,7 @@ async function dirStats(folder: string): Promise<DirStats> {
 /** Is everything there? The end of a copy alone doesn't prove it. Older files on the server only add to its numbers. */
 export async function verifyDirUpload(
   ssh: DeploySsh,
-  run: { readonly signal: AbortSignal },
+  run: Stoppable,
   server: ServerLogin,
   localFolder: string,
   remoteFolder: string,
