@@ -80,7 +80,7 @@ export function deployHandlers(deps: {
     deploySuggestRestart: async ({ server, dir }) => {
       if (!server.host) return { ok: false, error: '缺少服务器信息' }
       const folder = dir.trim()
-      const listing = await folders.sshListRemoteDir(server, folder || undefined)
+      const listing = await folders.sshListRemoteDir(server, folder)
       if (!listing.ok) return { ok: false, error: listing.error || '读取服务器目录失败' }
       const suggestion = await llm.suggestRestartCmd({
         host: server.host,
@@ -93,7 +93,7 @@ export function deployHandlers(deps: {
     },
     deploySshListDir: async ({ server, path }) => {
       if (!server.host) return { ok: false, error: '缺少服务器信息（host）' }
-      return folders.sshListRemoteDir(server, path?.trim() || undefined)
+      return folders.sshListRemoteDir(server, path)
     },
     deploySshMkdir: async ({ server, path, name }) => {
       if (!server.host) return { ok: false, error: '缺少服务器信息（host）' }

@@ -1,5 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { anything, cutText, type DeployStep, listOf, maybe, type PlanReviewItem, read, record } from '@kelvaron/shared'
+import {
+  anything,
+  cutText,
+  type DeployStep,
+  listOf,
+  maybe,
+  type PlanReviewItem,
+  type ReadBy,
+  read,
+  record,
+} from '@kelvaron/shared'
 import { objectIn, type QwenConfig, requestChat, textIn } from '../../llm/chat-request.ts'
 import { withoutDots } from '../project/artifact.ts'
 import {
@@ -72,7 +82,7 @@ const answered = record({
   text: whatever,
   suggestion: whatever,
 })
-type Answer = NonNullable<ReturnType<typeof readAnswer>>
+type Answer = ReadBy<typeof answered>
 
 /**
  * What rules can't decide is asked of a language model. Each question may stay without an answer: no key, no network,
@@ -211,16 +221,12 @@ export class DeployLlm {
         timeoutMs,
         asJson: true,
       })
-      return response.ok ? readAnswer(await textIn(response)) : undefined
+      return response.ok ? read(answered, objectIn(await textIn(response))) : undefined
     } catch {
       // whoever asks says what it does without an answer
       return undefined
     }
   }
-}
-
-function readAnswer(text: string) {
-  return read(answered, objectIn(text))
 }
 
 /** Some models write their booleans as words. */
