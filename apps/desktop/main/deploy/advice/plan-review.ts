@@ -41,8 +41,7 @@ export function reviewMessage(plan: string, options: ReviewOptions): string {
 }
 
 /** Read from the project's folder; empty without one. */
-function collectProjectEvidence(projectDir: string, buildCmd: string): string {
-  const root = projectDir.trim()
+function collectProjectEvidence(root: string, buildCmd: string): string {
   if (!isFolder(root)) return ''
   const profile = detectProjectProfile(root)
   const listing = projectListing(root)

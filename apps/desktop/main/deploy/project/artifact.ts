@@ -27,8 +27,7 @@ const VERSION_NAME = /\d{8}|[-_]\d{4}/
 const SITE_PART = /^(?:assets|static|images?|css|js|fonts?)$/i
 
 /** The newest build at the usual places. The profile says which kind is looked for first. */
-export function findArtifact(projectDir: string, profile: ProjectProfile): ArtifactLocation | undefined {
-  const root = projectDir.trim()
+export function findArtifact(root: string, profile: ProjectProfile): ArtifactLocation | undefined {
   if (!root) return undefined
   const { kind, artifactKind, artifactPath = '', buildCmd } = profile
   if (artifactKind === 'dir' && artifactPath === '.' && hasIndexHtml(root)) return { path: root, kind: 'dir' }
@@ -146,7 +145,7 @@ export function findWritten(projectDir: string, { kind }: ProjectProfile, since:
       look(path, depth - 1, isOutput || OUTPUT.test(name))
     }
   }
-  if (projectDir.trim()) look(projectDir.trim(), WRITTEN_DEPTH, false)
+  if (projectDir) look(projectDir, WRITTEN_DEPTH, false)
   // of several modules, the one that was packed to run has left its first form beside it
   const programs = files.filter(({ path }) => exists(`${path}.original`))
   const packages = programs.length === 1 ? programs : files
@@ -158,7 +157,7 @@ const LINK_DEPTH = 4
 
 /** An upload brings along what links in a folder lead to. Answers those that lead out of the project. */
 export function linksOut({ path: artifact }: ArtifactLocation, projectDir: string): { path: string; to: string }[] {
-  const own = [artifact, projectDir.trim()].filter(Boolean).map(realPath).filter(Boolean)
+  const own = [artifact, projectDir].filter(Boolean).map(realPath).filter(Boolean)
   const look = (folder: string, depth: number): { path: string; to: string }[] =>
     entriesOf(folder).flatMap(({ name, isFolder, isLink }) => {
       const path = join(folder, name)
@@ -177,9 +176,8 @@ const LABELLED =
 const PACKAGE_TOKEN = /(?<!\S)(?:deploy|release|dist|package)[_-][^\s"'<>|]*/gi
 
 /** The artefact that the build itself has named. The deepest path wins: scripts also name the folder above it. */
-export function findArtifactFromBuildLog(projectDir: string, log: string): ArtifactLocation | undefined {
-  const root = projectDir.trim()
-  if (!root || !log.trim()) return undefined
+export function findArtifactFromBuildLog(root: string, log: string): ArtifactLocation | undefined {
+  if (!root) return undefined
   const paths = log
     .split(/\r?\n/)
     .slice(-LOG_LINES)
@@ -222,8 +220,7 @@ const PATTERN_DEPTH = 5
 const PATTERN_HITS = 200
 
 /** The newest path of the project that matches; `*` stands for any part of a name. */
-export function resolveArtifactPattern(projectDir: string, pattern: string): ArtifactLocation | undefined {
-  const root = projectDir.trim()
+export function resolveArtifactPattern(root: string, pattern: string): ArtifactLocation | undefined {
   const names = withoutDots(pattern)
     .split(/[/\\]+/)
     .filter(Boolean)

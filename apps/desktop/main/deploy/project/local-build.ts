@@ -35,7 +35,7 @@ interface LocalBuild {
 
 /** Runs the build command on this computer. When the run is stopped, everything that it has started ends too. */
 export async function runLocal(run: Stoppable, build: LocalBuild): Promise<BuildResult> {
-  const folder = build.folder.trim() || process.cwd()
+  const folder = build.folder || process.cwd()
   const { command, environment, onLine } = build
   if (!existsSync(folder)) {
     onLine(`目录不存在：${folder}`)

@@ -95,10 +95,10 @@ describe('the profile of', () => {
 
   test('a project offers its scripts, also when nothing else is known of it', () => {
     project(...Array.from({ length: 50 }, (_, count) => `run${count + 10}.sh`))
-    const profile = detectProjectProfile(` ${root} `)
+    const profile = detectProjectProfile(root)
     expect(profile.scriptOptions).toHaveLength(40)
     expect(profileSummary(profile)).toBe('')
-    expect(detectProjectProfile(' ').scriptOptions).toBeUndefined()
+    expect(detectProjectProfile('').scriptOptions).toBeUndefined()
   })
 })
 

@@ -18,8 +18,7 @@ const SCRIPT_LIMIT = 40
 const UNKNOWN: ProjectProfile = { kind: 'unknown', label: '没识别出来', artifactKind: 'unknown', evidence: [] }
 
 /** What kind of project a folder holds, how it is built and what that makes. Reads only; what can't be read isn't there. */
-export function detectProjectProfile(dir: string): ProjectProfile {
-  const root = dir.trim()
+export function detectProjectProfile(root: string): ProjectProfile {
   if (!root) return UNKNOWN
   const profile = refineArchiveArtifact(root, detectProjectProfileBase(root))
   const scriptOptions = scanScriptOptions(root)

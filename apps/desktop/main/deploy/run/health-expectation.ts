@@ -13,10 +13,9 @@ const ROUTE = /@(?:Get|Post|Request)?Mapping|app\.(?:get|post)|@app\.|@router\.|
 
 /** How the project's sources answer the health address: what the right answer looks like. Empty when that isn't found. */
 export async function extractHealthExpectation(
-  { localArtifactDir = '' }: Pick<DeployTarget, 'localArtifactDir'>,
+  { localArtifactDir: root }: Pick<DeployTarget, 'localArtifactDir'>,
   healthCommand: string,
 ): Promise<string> {
-  const root = localArtifactDir.trim()
   const path = /https?:\/\/[^\s"'/]+(\/[^\s"']+)/.exec(healthCommand)?.[1]
   if (!root || !path) return ''
   const name = path.split('/').findLast(Boolean)?.toLowerCase() ?? path

@@ -70,13 +70,13 @@ export async function collectArtifact(
 ): Promise<ArtifactLocation> {
   const { run, report, target } = tools
   const buildTail = build?.tail ?? ''
-  const projectDir = target.localArtifactDir?.trim() ?? ''
+  const projectDir = target.localArtifactDir ?? ''
   const say = (line: string) => report.line(KEY, line)
   report.running(KEY)
   const told = target.artifactPath?.trim() ?? ''
   let found = unlessHome(told ? artifactAt(projectDir, told) : findArtifact(projectDir, profile))
   const isOld = found !== undefined && build !== undefined && changedAt(found.path) < build.startedAt
-  if (!told && (!found || isOld) && projectDir && buildTail.trim()) {
+  if (!told && (!found || isOld)) {
     const named = findArtifactFromBuildLog(projectDir, buildTail)
     if (named && (!found || changedAt(named.path) > changedAt(found.path))) {
       found = named
@@ -182,7 +182,7 @@ async function analyze(
   buildTail: string,
 ): Promise<{ readonly found?: ArtifactLocation; readonly note?: string }> {
   const { report, llm, target } = tools
-  const projectDir = target.localArtifactDir?.trim() ?? ''
+  const projectDir = target.localArtifactDir ?? ''
   const buildCmd = target.localBuildCmd ?? ''
   const say = (line: string) => report.line(KEY, line)
   say('（常规位置没找到产物——正在按项目、构建脚本与本次构建日志分析…）')

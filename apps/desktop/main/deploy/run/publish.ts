@@ -25,8 +25,7 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
   const { report, target, transport, run, server } = tools
   const { steps, source, localBuildCmd = '', localArtifactDir = '', uploadPath = '' } = target
   const uploadsInStep = steps.some(isUpload)
-  const hasLocalStage =
-    source === 'local' && (uploadsInStep || localBuildCmd.trim() !== '' || localArtifactDir.trim() !== '')
+  const hasLocalStage = source === 'local' && (uploadsInStep || localBuildCmd.trim() !== '' || localArtifactDir !== '')
   const uploadsFirst = hasLocalStage && !uploadsInStep && uploadPath.trim() !== ''
   const cleanup = cleanupLabel(target)
   report.plan([

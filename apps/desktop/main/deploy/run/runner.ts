@@ -61,6 +61,7 @@ export class DeployRunner {
     kind: string,
     work: (tools: RunTools) => Promise<DeployBackup | undefined>,
   ): Promise<DeployRunEnd> {
+    // the one place that reads it as it was typed
     const target = { ...given, localArtifactDir: typedFolder(given.localArtifactDir ?? '') }
     const events = new CalmLines((event) => {
       this.#trace(kind + traceLine(event))
