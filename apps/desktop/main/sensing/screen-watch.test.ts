@@ -894,6 +894,7 @@ test('a question of trust is told also when a task was pasted right before it', 
 test.each([
   ['before it begins with a later task', '', '1. Yes\r\n│ Enter to select · ↑/↓ to navigate'],
   ['in the middle of one', '\x1b]0;✦  Working…\x07', '1. Keep loop detection enabled (esc)'],
+  ['about a model that is used up', '\x1b]0;✦  Working…\x07', '1. Keep trying\r\n│   2. Stop'],
 ])('an agent that calls itself ready, and asks %s, has not finished', async (_case, work, menu) => {
   const questions: string[] = []
   watcher.onCliQuestion((_, question) => questions.push(question))
@@ -908,6 +909,8 @@ test.each([
   expect(events).toContain(`done ${TASK}`)
   watcher.armCliTask('a', 't_next_0001')
   print(work)
+  // it isn't his own menu because of that
+  watcher.noteUserInput('a', '\x1b[A')
   await wait(3)
   print(`\x1b]0;◇  Ready\x07\x1b[2J\x1b[HShall I go on?\r\n│ ● ${menu}`)
   await wait(60)

@@ -15,6 +15,8 @@ export const screen: ScreenRules = {
     /│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/,
     /│\s*●\s*1\. (?:Allow once|Trust folder|Sign in)/,
     /│\s*●\s*\d\. (?:Keep|Disable) loop detection/,
+    // its model is used up, overloaded or not there
+    /│[\s●]*\d\. Stop\b/,
   ],
   choice: /Enterto(?:select|submit)/,
   panels: [/\(press esc to close\)|use enter to select|\(press enter to submit,/i, /│\s*●\s*\d+[.)]\s/],
