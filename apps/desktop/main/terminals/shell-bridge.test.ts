@@ -192,7 +192,7 @@ test('an idle terminal is closed without running what stands at its prompt, unle
   let now = 0
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  // its agent asks, or has left a server running; its queue has stopped
+  // its agent asks, has left a server running, or holds a conversation that is kept nowhere; its queue has stopped
   const waiting: string[] = []
   const screens = {
     ...noScreens,
@@ -201,11 +201,12 @@ test('an idle terminal is closed without running what stands at its prompt, unle
         state: 'unknown',
         isAtRest: id !== waiting[0],
         leftRunning: id === waiting[1] ? '1 shell' : '',
+        lastRound: id === waiting[2] ? { text: 'Done.', at: 1 } : undefined,
       }),
   }
   const bridge = makeBridge({ screens })
-  bridge.setAwaited((id) => id === waiting[2])
-  for (let count = 0; count < 3; count++) {
+  bridge.setAwaited((id) => id === waiting[3])
+  for (let count = 0; count < 4; count++) {
     waiting.push(bridge.shellStreamSpawn(owner, folder, { idleTimeoutMs: 1_800_000 }).sessionId)
   }
   const ended = vi.fn()

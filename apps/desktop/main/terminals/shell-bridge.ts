@@ -295,8 +295,12 @@ export class ShellBridge implements Terminals {
   #closeIdle(session: Session): void {
     const { id } = session
     if (this.#mayBeAtWork(session) || this.#isAwaited(id)) return
+    const conversation = this.#conversationIn(id)
+    // nobody could go on with it: Gemini deletes one that is still empty when another begins in its folder
+    const { isAtShell, lastRound } = this.#options.screens.agent(id)
+    if (conversation === undefined && !isAtShell && lastRound) return
     session.exitReason = 'timeout'
-    this.shellStreamNoteConversation(id, this.#conversationIn(id))
+    this.shellStreamNoteConversation(id, conversation)
     this.#ended.add(session)
     void this.#killSessionTree(session)
     this.#sessions.remove(session.id)

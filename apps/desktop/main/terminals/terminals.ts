@@ -75,6 +75,8 @@ interface AgentOnScreen {
   readonly isAtRest: boolean
   /** Which programs it has left running, in its own words: not every system tells of them. */
   readonly leftRunning: string
+  /** The last that it has answered. */
+  readonly lastRound: object | undefined
 }
 
 /**
