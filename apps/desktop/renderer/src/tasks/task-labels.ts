@@ -55,7 +55,7 @@ export function taskOriginOf({ origin }: Pick<TaskItem, 'origin'>): keyof typeof
 export const WAITS_FOR_USER_TEXTS: Readonly<Record<Exclude<TaskWaitsFor, 'edit' | 'start' | 'work'>, string>> = {
   answer: '等待你处理权限提示，或回答 CLI 的提问',
   panel: '终端里开着 CLI 的面板（如 /status、/model），按 Esc 关掉它',
-  draft: '终端的输入框里还有没发送的文字',
+  draft: '终端的输入框里还有没发送的文字，或者开着「!」命令模式（按 Esc 退出）',
   letters: '任务已经放进输入框，里面还有你输入的文字：删掉它们，任务就会自动发送',
   enter: '任务已经放进输入框，CLI 还没有收下它：它闲着的话，在终端里按一次回车',
   sleep: 'CLI 被 Ctrl+Z 挂起了，输入 fg 让它继续',
