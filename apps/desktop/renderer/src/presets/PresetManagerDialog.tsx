@@ -22,7 +22,7 @@ interface PresetManagerDialogProps {
   readonly onChange: (edit: PresetEdit) => void
   readonly onOpenPreset: (preset: SessionPreset) => void
   /** Opens the form for a new preset, filled with this, as soon as the dialog opens. */
-  readonly initialForm: PresetForm | undefined
+  readonly initialDraft: PresetForm | undefined
   readonly onSessionCreated: (preset: SessionPreset) => void
   readonly onClose: () => void
 }
@@ -50,15 +50,15 @@ interface PresetManagerProps extends PresetManagerDialogProps {
 }
 
 function PresetManager(props: PresetManagerProps) {
-  const { presets: groups, onChange, onOpenPreset, initialForm, onSessionCreated, onClose, folded, onFold } = props
+  const { presets: groups, onChange, onOpenPreset, initialDraft, onSessionCreated, onClose, folded, onFold } = props
   const [selected, setSelected] = useState<Selection>(null)
   const [task, setTask] = useState<Task>(null)
   const endTask = () => setTask(null)
 
   // Once this dialog stands, so that the form lies above it.
   useLayoutEffect(() => {
-    if (initialForm) setTask({ kind: 'form', form: initialForm })
-  }, [initialForm])
+    if (initialDraft) setTask({ kind: 'form', form: initialDraft })
+  }, [initialDraft])
 
   const group = selected?.kind === 'group' ? groups.find(({ id }) => id === selected.id) : undefined
   const preset = selected?.kind === 'session' ? findPreset(groups, selected.id) : undefined

@@ -68,7 +68,7 @@ export function formOfPreset(preset: SessionPreset, groupId: string): PresetForm
 }
 
 /** What opens a running terminal again. It lacks only its name. */
-export function formOfTerminal(
+export function presetDraftFromSession(
   { kind: type, meta, cwd, permMode }: Pick<TerminalCreated, 'kind' | 'meta' | 'cwd' | 'permMode'>,
   groupId: string,
 ): PresetForm {

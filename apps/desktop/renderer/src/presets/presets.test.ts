@@ -12,9 +12,9 @@ import { requestForAgent, requestForPane } from '../terminals/open-requests.ts'
 import { paneFromInfo } from '../terminals/panes.ts'
 import {
   formOfPreset,
-  formOfTerminal,
   isComplete,
   newPresetForm,
+  presetDraftFromSession,
   presetOfForm,
   putPreset,
   withLogin,
@@ -89,7 +89,7 @@ describe('the form', () => {
 
   test('a running terminal becomes a form that lacks only its name', () => {
     const ssh = { cwd: '', kind: 'ssh', meta: { host: 'h', port: 2222 }, permMode: 'auto' } as const
-    const form = formOfTerminal(ssh, 'g')
+    const form = presetDraftFromSession(ssh, 'g')
     expect(form).toMatchObject({ type: 'ssh', sshHost: 'h', sshPort: '2222', permMode: 'auto', name: '' })
     expect(isComplete(form)).toBe(false)
     expect(isComplete({ ...form, name: 'x' })).toBe(true)

@@ -4,7 +4,7 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import { useBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { PresetManagerDialog } from '../presets/PresetManagerDialog.tsx'
-import { formOfTerminal, type PresetForm } from '../presets/preset-form.ts'
+import { type PresetForm, presetDraftFromSession } from '../presets/preset-form.ts'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import type { ViewProps } from '../widgets/FrameView.tsx'
 import { keepKeyboard } from '../widgets/keep-keyboard.ts'
@@ -54,7 +54,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onR
     (pane: PaneRecord) => {
       const first = { id: makePresetId('g'), name: '默认分组', sessions: [] }
       store.editPresets((groups) => (groups.length > 0 ? groups : [first]))
-      setSaving({ sessionId: pane.sessionId, form: formOfTerminal(pane, store.state().presets[0]?.id ?? '') })
+      setSaving({ sessionId: pane.sessionId, form: presetDraftFromSession(pane, store.state().presets[0]?.id ?? '') })
       setArePresetsOpen(true)
     },
     [store],
@@ -107,7 +107,7 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onR
           closePresets()
           void store.openPreset(preset)
         }}
-        initialForm={saving?.form}
+        initialDraft={saving?.form}
         onSessionCreated={(preset) => {
           if (!saving) return
           store.bindPreset(saving.sessionId, preset.id)
