@@ -1,4 +1,4 @@
-import type { DeployBackup, DeployStep } from '@kelvaron/shared'
+import { type DeployBackup, type DeployStep, shellWord } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
@@ -27,13 +27,15 @@ import {
 import { hardenCommand, hasNoSource } from './commands.ts'
 import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
 import { askAgainIfLost, endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
-import { enter } from './work-folder.ts'
 
 /** They save nothing themselves, nor do variables: folders are made ready, and services stopped. */
 const PREPARES =
   /^(?:mkdir|cd|ls|df|du|rm|echo|export|chmod|chown|touch|test|\[\[?|pwd|date|sleep|systemctl|service|supervisorctl|pm2|kill|pkill|true|:)?$/
 
 const onlyPrepares = (command: string) => commandsIn(command).every(({ program }) => PREPARES.test(program))
+
+/** What stands before a command so that it runs there from anywhere. */
+const enter = (folder: string) => folder && `cd ${shellWord(folder)} && `
 
 /** Runs the commands of backup cards, and knows how all that a run has put aside comes back. */
 export class RunBackups {

@@ -2,6 +2,7 @@ import type { DeployBackup, DeployProgressEvent, DeployRunEnd } from '@kelvaron/
 import { logOf } from '../../kit/log.ts'
 import { typedFolder } from '../../kit/typed-folder.ts'
 import type { DeployLlm } from '../advice/llm.ts'
+import type { DeployTrace } from '../remote/deploy-trace.ts'
 import type { DeployTransport } from '../remote/transport.ts'
 import { CalmLines } from './calm-lines.ts'
 import { RunStamps } from './commands.ts'
@@ -23,14 +24,14 @@ export class DeployRunner {
   readonly #transport: DeployTransport
   readonly #contexts: Pick<RunContexts, 'newRunCtx'>
   readonly #llm: DeployLlm
-  readonly #trace: (message: string) => void
+  readonly #trace: DeployTrace
   readonly #stamps = new RunStamps()
 
   constructor(deps: {
     readonly transport: DeployTransport
     readonly contexts: Pick<RunContexts, 'newRunCtx'>
     readonly llm: DeployLlm
-    readonly trace: (message: string) => void
+    readonly trace: DeployTrace
   }) {
     this.#transport = deps.transport
     this.#contexts = deps.contexts
