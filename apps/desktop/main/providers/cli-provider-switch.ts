@@ -12,6 +12,10 @@ const log = logOf('CliProviders')
 
 const CHECK_READERS_MS = 10_000
 
+interface Switched extends ProviderSwitchResult {
+  readonly cli?: CliKind
+}
+
 interface ApplyOptions {
   readonly cli?: CliKind | undefined
   readonly isFinishing?: boolean
@@ -48,7 +52,7 @@ export class CliProviderSwitch {
   }
 
   /** Null: the agent `cli` gets its own settings back. */
-  applyProvider(id: string | null, options: ApplyOptions = {}): Promise<ProviderSwitchResult> {
+  applyProvider(id: string | null, options: ApplyOptions = {}): Promise<Switched> {
     return this.inTurn((apply) => apply(id, options))
   }
 
@@ -59,10 +63,7 @@ export class CliProviderSwitch {
     return turn
   }
 
-  async #apply(
-    id: string | null,
-    { cli: wanted, isFinishing = false }: ApplyOptions = {},
-  ): Promise<ProviderSwitchResult> {
+  async #apply(id: string | null, { cli: wanted, isFinishing = false }: ApplyOptions = {}): Promise<Switched> {
     const before = wanted ? this.#store.activeId(wanted) : null
     const { isFollowed, ...result } = await (id === null ? this.#restore(wanted) : this.#use(id, isFinishing))
     const { cli, detail } = result
@@ -74,22 +75,23 @@ export class CliProviderSwitch {
     return { ...result, detail: detail + also, also }
   }
 
-  async #use(id: string, isFinishing: boolean): Promise<ProviderSwitchResult> {
+  async #use(id: string, isFinishing: boolean): Promise<Switched> {
     const entry = this.#store.providerGetDecrypted(id)
     if (!entry) {
       const reason = '（这台电脑解不开保存的密钥，请重新填写 API Key）'
       return { ok: false, detail: `供应商不存在，或保存的密钥无法解密${reason}` }
     }
-    if (entry.apiKey === '') return { ok: false, detail: '该供应商未配置 API Key，请先点「编辑」填写', cli: entry.cli }
-    return AGENT_OF[entry.cli].providers.apply({ ...this.#tools, isFinishing }, entry)
+    const { cli, apiKey } = entry
+    if (apiKey === '') return { ok: false, detail: '该供应商未配置 API Key，请先点「编辑」填写', cli }
+    return { ...(await AGENT_OF[cli].providers.apply({ ...this.#tools, isFinishing }, entry)), cli }
   }
 
-  async #restore(cli: CliKind | undefined): Promise<ProviderSwitchResult> {
+  async #restore(cli: CliKind | undefined): Promise<Switched> {
     if (!cli) return { ok: false, detail: '恢复官方默认需要指定 cli' }
     if (!CLI_KINDS.includes(cli)) return { ok: false, detail: `未知的 CLI 类型：${cli}` }
     const result = await AGENT_OF[cli].providers.restore(this.#tools)
     void this.#finishRestores()
-    return result
+    return { ...result, cli }
   }
 
   async #finishSwitch(cli: CliKind): Promise<void> {

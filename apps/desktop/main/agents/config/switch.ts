@@ -37,7 +37,6 @@ export interface ProviderSwitchResult {
   readonly detail: string
   /** The part of it that says what else changes. */
   readonly also?: string
-  readonly cli?: CliKind
   /** After a success. */
   readonly status?: ProviderSwitchStatus
   /** After a change: whether an agent that runs, and reads its settings again, goes along or keeps what it has. */
@@ -55,7 +54,7 @@ export function switchTo<Open extends OpenSettings>(
 ): ProviderSwitchResult {
   const { cli, pointer } = agent
   const { store } = tools
-  return attempt(cli, `${cli} 切换失败`, () => {
+  return attempt(`${cli} 切换失败`, () => {
     const state = store.readWriteState(cli)
     const previous = state?.activeId ? state : null
     const files = agent.files(tools)
@@ -86,7 +85,7 @@ export function switchTo<Open extends OpenSettings>(
       const names = files.map((file) => basename(file)).join(' 与 ')
       throw new SwitchRefusal(`已写入但读回验证失败，请检查 ${names}（备份为 .kelvaron-bak-*）`)
     }
-    return { ok: true, detail, cli, status: 'active', isFollowed: true }
+    return { ok: true, detail, status: 'active', isFollowed: true }
   })
 }
 
@@ -112,7 +111,7 @@ export function switchBack<Open extends OpenSettings>(
   cleanUp?: (settings: Open, own: Open | undefined) => string,
 ): ProviderSwitchResult {
   const { cli } = agent
-  return attempt(cli, `${cli} 恢复失败`, () => {
+  return attempt(`${cli} 恢复失败`, () => {
     const state = tools.store.readWriteState(cli)
     const found = readAll(agent.files(tools))
     return state?.activeId ? undo(tools, agent, state, found) : clear(tools, agent, state, found, cleanUp)
@@ -137,11 +136,11 @@ function clear<Open extends OpenSettings>(
   const earlier = state ? '' : earlierText(tools, agent, found)
   if (!isSame(texts, before)) {
     const isFollowed = giveBack(tools, agent, state, found, texts)
-    return { ok: true, detail: cleaned + earlier, cli, status: 'off', isFollowed }
+    return { ok: true, detail: cleaned + earlier, status: 'off', isFollowed }
   }
   const elsewhere = settings.get(pointer) ?? ''
-  if (!isUsableAddress(elsewhere)) return { ok: true, detail: '当前没有激活的供应商', cli, status: 'off' }
-  return { ok: true, detail: wayBackText(cli, { elsewhere, kept: undefined }, earlier), cli, status: 'external' }
+  if (!isUsableAddress(elsewhere)) return { ok: true, detail: '当前没有激活的供应商', status: 'off' }
+  return { ok: true, detail: wayBackText(cli, { elsewhere, kept: undefined }, earlier), status: 'external' }
 }
 
 /** Takes back what our switches have written. */
@@ -167,11 +166,11 @@ function undo<Open extends OpenSettings>(
   const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
   if (!way.kept) {
     const isFollowed = giveBack(tools, agent, state, found, texts)
-    return { ok: true, detail, cli, status: 'off', isFollowed }
+    return { ok: true, detail, status: 'off', isFollowed }
   }
   const after = { ...state, ...way.kept, begun: undefined }
   rewrite(tools, agent, { found, texts, before: state, during: { ...after, begun: 'way back' }, after })
-  return { ok: true, detail, cli, status: 'external' }
+  return { ok: true, detail, status: 'external' }
 }
 
 /** Writes the user's own settings, and answers whether an agent that runs goes along. */
@@ -287,12 +286,12 @@ export function switchStatus<Open extends OpenSettings>(
 }
 
 /** Whatever goes wrong becomes the answer. */
-function attempt(cli: CliKind, failure: string, run: () => ProviderSwitchResult): ProviderSwitchResult {
+function attempt(failure: string, run: () => ProviderSwitchResult): ProviderSwitchResult {
   try {
     return run()
   } catch (error) {
-    if (error instanceof SwitchRefusal) return { ok: false, detail: error.message, cli }
-    return { ok: false, detail: `${failure}：${faultText(error)}`, cli }
+    if (error instanceof SwitchRefusal) return { ok: false, detail: error.message }
+    return { ok: false, detail: `${failure}：${faultText(error)}` }
   }
 }
 

@@ -50,8 +50,7 @@ function withFollowers({ store }: SwitchTools, change: () => ProviderSwitchResul
 function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {
   const { model } = entry
   if (!model) {
-    const detail = 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」'
-    return { ok: false, detail, cli: 'kimi' }
+    return { ok: false, detail: 'Kimi CLI 必须指定模型名（models 段校验要求），请在编辑框填写「模型」' }
   }
   const { kimiMaxContext = DEFAULT_KIMI_CONTEXT } = entry
   return applyToml(tools, toml, entry, {
