@@ -2,6 +2,7 @@ import { isUsableAddress, read, record, trimmedText } from '@kelvaron/shared'
 import { envGetValue, readJsonObject, readLinesIfExists } from '../../kit/cli-config-io.ts'
 import type { AgentProviders } from '../agent.ts'
 import type { Found } from '../config/found.ts'
+import { at } from '../config/vendors.ts'
 import type { Places } from '../places.ts'
 import { applyGemini, filesOf, geminiStatus, restoreGemini, SHELL_VARIABLES } from './provider-switch.ts'
 import { templates } from './templates.ts'
@@ -19,7 +20,7 @@ export const providers: AgentProviders = {
   shellKey: {
     key: 'GEMINI_API_KEY',
     address: 'GOOGLE_GEMINI_BASE_URL',
-    usualAddress: 'https://generativelanguage.googleapis.com',
+    usualAddress: at('google'),
   },
 }
 
