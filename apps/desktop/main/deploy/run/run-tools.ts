@@ -1,8 +1,9 @@
-import type { DeployBackup, DeployServer, DeployTarget } from '@kelvaron/shared'
+import type { DeployBackup } from '@kelvaron/shared'
 import type { DeployLlm } from '../advice/llm.ts'
 import { inPlainShell } from '../remote/remote-shell-text.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
 import { countCopy } from './restore.ts'
+import type { RunOrder } from './run-order.ts'
 
 /** Ends a run. Its message is what the user gets to read. */
 export class RunEnd extends Error {
@@ -13,17 +14,11 @@ export class RunEnd extends Error {
 }
 
 /** What every part of a run works with. */
-export interface RunTools {
+export interface RunTools extends Pick<RunOrder, 'target' | 'server' | 'lastWhole' | 'copies'> {
   readonly run: DeployRunContext
   readonly report: RunReport
-  readonly target: DeployTarget
-  readonly server: DeployServer
   readonly transport: DeployTransport
   readonly llm: DeployLlm
-  /** How the last whole version comes back, where runs have failed since. */
-  readonly lastWhole: readonly string[]
-  /** By these the copies of earlier runs are known. */
-  readonly copies: readonly string[]
 }
 
 /** Tells how far a run is. Everything that is said belongs to one step of its plan. */
