@@ -8,7 +8,7 @@ export interface ProbePlan {
   readonly patterns: readonly string[]
 }
 
-interface PublishedArtifact {
+export interface PublishedArtifact {
   readonly kind: 'file' | 'dir'
   readonly name?: string
 }

@@ -9,7 +9,7 @@ import { isFine, mayGoOn, onlyReads } from './command-rules.ts'
 import { asksForPassphrase, isLineAway, loginFailure, mayWantPassword } from './login-failure.ts'
 import { type CommandEnd, type Note, RemoteShell } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
-import type { LineListener, OneShotResult } from './transport.ts'
+import type { LineListener, OneShotOptions, OneShotResult } from './transport.ts'
 
 const log = logOf('DeployRunner')
 
@@ -344,7 +344,7 @@ export class DeploySsh {
     run: Stoppable,
     server: ServerLogin,
     command: string,
-    { limitMs = TIDY_UP_MS, onLine }: { readonly limitMs?: number; readonly onLine?: LineListener } = {},
+    { limitMs = TIDY_UP_MS, onLine }: OneShotOptions = {},
   ): Promise<boolean> {
     const end = run.signal.aborted ? undefined : await this.sshOnce(run, server, command)
     if (end && !run.signal.aborted) return end.ok
@@ -358,13 +358,13 @@ export class DeploySsh {
     run: Stoppable,
     server: ServerLogin,
     command: string,
-    options: { readonly limitMs?: number; readonly onLine?: LineListener } = {},
+    { limitMs = ONE_SHOT_MS, onLine }: OneShotOptions = {},
   ): Promise<OneShotResult> {
     const { session, ...failure } = await this.#loginBeside(run, server)
     if (!session) return { ok: false, output: '', ...failure }
     try {
       // with a blank before it, it stays out of the user's history
-      const end = await session.run(` ${command}`, options.limitMs ?? ONE_SHOT_MS, options.onLine)
+      const end = await session.run(` ${command}`, limitMs, onLine)
       const { output } = end
       if (end.state === 'free') return { ok: isFine(end, command), output }
       return { ok: false, output, error: UNFINISHED[end.state] }

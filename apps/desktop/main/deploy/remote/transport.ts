@@ -7,6 +7,7 @@ import type {
   DeployTarget,
   Outcome,
 } from '@kelvaron/shared'
+import type { PublishedArtifact } from './readiness.ts'
 
 /** Each line that a user may want to see, without anything that steers a terminal. */
 export type LineListener = (line: string) => void
@@ -82,6 +83,11 @@ export interface OtherRun {
   readonly isLeft: boolean
 }
 
+export interface OneShotOptions {
+  readonly limitMs?: number
+  readonly onLine?: LineListener
+}
+
 export interface OneShotResult {
   readonly ok: boolean
   readonly output: string
@@ -106,7 +112,7 @@ export interface ServiceStart {
   /** Where the service lives, for a run that has gone nowhere yet. */
   readonly folder: string
   readonly limitMs: number
-  readonly artifact?: { readonly kind: 'file' | 'dir'; readonly name?: string }
+  readonly artifact?: PublishedArtifact
   readonly onLine: LineListener
 }
 
@@ -127,7 +133,7 @@ export interface DeployTransport {
     run: DeployRunContext,
     server: DeployServer,
     command: string,
-    options?: { readonly limitMs?: number; readonly onLine?: LineListener },
+    options?: OneShotOptions,
   ): Promise<OneShotResult>
   /** The same to put something in order, which also works after a stop. */
   tidyUp(run: DeployRunContext, server: DeployServer, command: string): Promise<unknown>
