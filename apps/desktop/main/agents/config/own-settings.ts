@@ -21,7 +21,7 @@ export function withoutProvider<Open extends OpenSettings>(
 ): { readonly texts: Texts; readonly way: WayBack; readonly stuck: readonly string[] } {
   const settings = agent.open(found)
   const stuck = settings.removeOurs?.() ?? []
-  const way = planWayBack(state, agent.pointer, agent.isCredential, (key) => settings.get(key))
+  const way = planWayBack(state, agent, settings)
   for (const [key, value] of Object.entries(way.changes)) {
     setValue(settings, key, value ?? agent.defaultOf?.(settings, key) ?? null)
   }

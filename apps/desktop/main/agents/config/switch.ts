@@ -66,7 +66,7 @@ export function switchTo<Open extends OpenSettings>(
     if (!previous) removeLeftovers(settings, pointer)
     const own = settings.texts()
     const { wanted, detail } = write(settings, previous)
-    const { changes, ...record } = planSwitch(previous, wanted, pointer, agent.isCredential, (key) => settings.get(key))
+    const { changes, ...record } = planSwitch(previous, wanted, agent, settings)
     for (const [key, value] of Object.entries(changes)) setValue(settings, key, value)
 
     const texts = settings.texts()

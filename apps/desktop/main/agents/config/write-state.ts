@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import type { OpenSettings, SettingsFiles } from './agent-settings.ts'
 
 /** A stored value that doesn't open for this user. It equals no text, and is kept as it stands. */
 interface UnreadableValue {
@@ -39,7 +40,8 @@ export interface ProviderWriteState {
 
 /** By key; null removes it. */
 export type Values = Readonly<Record<string, string | null>>
-type ReadValue = (key: string) => string | null
+/** `pointer` is the key that leads the agent to its provider: what stands beside it belongs to that provider. */
+type Leading = Pick<SettingsFiles, 'pointer' | 'isCredential'>
 
 /**
  * Whether a key's place is ours to fill: it holds what we wrote, or nothing. Where this computer can't open what we wrote,
@@ -50,32 +52,28 @@ export function isOurs(state: ProviderWriteState, key: string, current: string |
   return current === null || current === written || current === state.replacedKeys?.[key] || typeof written === 'object'
 }
 
-/**
- * What a switch changes and what it has to remember. `pointer` is the key that leads the agent to its provider: what stands
- * beside it belongs to that provider.
- */
+/** What a switch changes and what it has to remember. */
 export function planSwitch(
   previous: ProviderWriteState | null,
   wanted: Values,
-  pointer: string,
-  isCredential: (key: string) => boolean,
-  read: ReadValue,
+  { pointer, isCredential }: Leading,
+  settings: OpenSettings,
 ): Pick<ProviderWriteState, 'writtenKeys' | 'replacedKeys' | 'priorValues'> & { readonly changes: Values } {
   const writtenKeys: Record<string, string> = {}
   const replacedKeys: Record<string, string> = {}
   const priorValues: Record<string, PriorValue> = { ...previous?.priorValues }
   const changes: Record<string, string | null> = {}
-  const provider = read(pointer)
+  const provider = settings.get(pointer)
   const isKey = (key: string) => key !== pointer && isCredential(key)
   const keys = Object.keys(wanted).filter(isKey)
-  const isKnownKey = (key: string) => keys.some((ours) => wanted[ours] && wanted[ours] === read(key))
+  const isKnownKey = (key: string) => keys.some((ours) => wanted[ours] && wanted[ours] === settings.get(key))
   // a provider that somebody has set by hand is taken over, and goes with the way back: whole, whatever held its key
   const isTakenOver = !previous && provider === wanted[pointer] && keys.some(isKnownKey)
   // somebody has led the agent back meanwhile, so what stands there is the user's own again
   const isBack = previous !== null && provider === priorValues[pointer] && provider !== previous.writtenKeys[pointer]
 
   for (const key of new Set([...Object.keys(wanted), ...Object.keys(priorValues)])) {
-    const current = read(key)
+    const current = settings.get(key)
     const isKnown = key in priorValues
     const wasOurs = current !== null && isKnown && previous !== null && isOurs(previous, key, current)
     if (!isKnown && (current !== null || wanted[key] !== null)) {
@@ -113,12 +111,11 @@ export const NO_KEY = 'none'
  */
 export function planWayBack(
   state: ProviderWriteState,
-  pointer: string,
-  isCredential: (key: string) => boolean,
-  read: ReadValue,
+  { pointer, isCredential }: Leading,
+  settings: OpenSettings,
 ): WayBack {
   const { priorValues } = state
-  const provider = read(pointer)
+  const provider = settings.get(pointer)
   const isElsewhere = provider !== (priorValues[pointer] ?? null) && !isOurs(state, pointer, provider)
   const changes: Record<string, string | null> = {}
   const skipped: string[] = []
@@ -128,7 +125,7 @@ export function planWayBack(
   const replacedKeys = { ...state.replacedKeys }
   let isKept = false
   for (const [key, prior] of Object.entries(priorValues)) {
-    const current = read(key)
+    const current = settings.get(key)
     if (current === prior) continue
     const isReadable = prior === null || typeof prior === 'string'
     const isHidden = isElsewhere && isCredential(key)
