@@ -6,6 +6,10 @@ import type { DeployRunContext } from './transport.ts'
 
 /** The longest time that a timer knows: some 24 days. */
 const WITHOUT_LIMIT_MS = 2 ** 31 - 1
+/** How often the user hears that a run still waits. */
+export const WAITING_LINE_MS = 30_000
+/** How long it does so before it asks him again. */
+export const WAIT_AGAIN_MS = 30 * 60_000
 
 /** Asks the user about a command while it goes on. The question goes away when the command does something by itself. */
 async function askMeanwhile(

@@ -1,7 +1,7 @@
 import { type DeployServer, type DeployStepKind, randomTail } from '@kelvaron/shared'
 import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
-import { answerServer, askToWait } from './answer-server.ts'
+import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
 import { isFine, mayGoOn, onlyReads, runsElsewhere } from './command-rules.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
@@ -22,10 +22,8 @@ import type {
 
 /** After that the user is asked whether to go on waiting. */
 const COMMAND_MS = 90_000
-const WAIT_AGAIN_MS = 30 * 60_000
 /** Half a backup must not be taken for one, and a big one takes its time. */
 const BACKUP_MS = 15 * 60_000
-const WAITING_LINE_MS = 30_000
 const QUIET_MS = 1000
 /** A script that has started a service often says a few words more. */
 const LAST_WORDS_MS = 3000

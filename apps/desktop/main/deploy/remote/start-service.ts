@@ -2,29 +2,25 @@ import { type DeployServer, messageOf, shellPath, shellWord, shorten, shq } from
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
-import { answerServer, askToWait } from './answer-server.ts'
+import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
 import { cdTargetOf, isFine } from './command-rules.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { ServiceProbe } from './service-probe.ts'
 import { type DeploySsh, type SshSession, STOPPED } from './ssh.ts'
-import { judgeStart, mayBeOld, type ServiceSign, type StartLook } from './start-verdict.ts'
+import { judgeStart, mayBeOld, SETTLED_MS, type ServiceSign, type StartLook } from './start-verdict.ts'
 import { lastLines } from './text.ts'
 import type { DeployRunContext, OneShotResult, ReadyResult, ServiceStart } from './transport.ts'
 
 const PAUSE_MS = 2000
-const WAITING_LINE_MS = 30_000
 const LOG_LENGTH = 20_000
 const QUOTED_LENGTH = 120
 /** A start script that has failed may still have started something. */
 const AFTER_FAILURE_MS = 20_000
-/** Many services fall over only when they have read their settings, or found their port taken. */
-const SETTLED_MS = 10_000
 const LOOK_MS = 60_000
 /** After that the user is asked whether what runs is the service, where nothing else can tell. */
 const UNCLEAR_MS = 90_000
-const WAIT_AGAIN_MS = 30 * 60_000
 
 /** The logs of a service that was gone before anybody could see where it writes. In a home folder they may be anybody's. */
 const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*.log\' -o -name nohup.out \\) -mmin -3'
@@ -139,7 +135,7 @@ class Launch {
 
   /** It has started something, and nothing of that is there any more. */
   async hasFallenOver(): Promise<boolean> {
-    return this.hasEndedWell && this.hasLeftProcess && this.endedForMs >= SETTLED_MS && !(await this.hasProcess())
+    return this.hasEndedWell && this.hasLeftProcess && this.endedForMs >= SETTLED_MS.runs && !(await this.hasProcess())
   }
 
   /** All that is known of why it has fallen over: in the background it writes into a file of its own. */
@@ -338,7 +334,7 @@ async function pollReady(
       launch.isUnclear = verdict === 'unclear'
     } else if (launch.hasEndedWell) {
       if (!launch.hasLeftProcess) return ready('启动命令已执行完（无探测手段，按已启动处理）')
-      if (launch.endedForMs < SETTLED_MS) continue
+      if (launch.endedForMs < SETTLED_MS.runs) continue
       if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
       return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }
     }

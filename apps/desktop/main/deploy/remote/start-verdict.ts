@@ -29,7 +29,7 @@ const UNKNOWN_PROCESS_MS = 5000
 /** A service may take its time to stop. One that stays had no need of a new start. */
 const SAME_PROCESS_MS = 15_000
 /** Many fall over only when they have read their settings, or given up on a database. */
-const SETTLED_MS = { healthy: 10_000, runs: 10_000, answers: 15_000 }
+export const SETTLED_MS = { healthy: 10_000, runs: 10_000, answers: 15_000 }
 
 export function judgeStart(look: StartLook): StartVerdict {
   const { sign, command, endedForMs } = look
