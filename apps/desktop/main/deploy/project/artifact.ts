@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type { ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, isWithin, pathWithin, realPath, statsOf } from '../../kit/folder-look.ts'
+import { keptNames } from '../remote/kept-names.ts'
 import { consoleText } from './local-build.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
@@ -158,9 +159,11 @@ const LINK_DEPTH = 4
 /** An upload brings along what links in a folder lead to. Answers those that lead out of the project. */
 export function linksOut({ path: artifact }: ArtifactLocation, projectDir: string): { path: string; to: string }[] {
   const own = [artifact, projectDir].filter(Boolean).map(realPath).filter(Boolean)
+  const kept = keptNames(artifact).map((name) => join(artifact, name))
   const look = (folder: string, depth: number): { path: string; to: string }[] =>
     entriesOf(folder).flatMap(({ name, isFolder, isLink }) => {
       const path = join(folder, name)
+      if (kept.includes(path)) return []
       const to = isLink ? realPath(path) : ''
       // a folder above its own never comes to an end
       if (to && !own.some((place) => isWithin(place, to))) return [{ path, to }]

@@ -9,6 +9,7 @@ test.each([
   ['one with tools', { 'gulpfile.js': "'node_modules/**'", 'package.json': '{"main":"gone.js"}' }, ['node_modules']],
   ['a site that takes its fonts from there', { 'css/site.css': "@import '../node_modules/font/a.css'" }, []],
   ['a program with a start page', { 'server.js': 'listen()' }, []],
+  ['a program that also needs Python', { 'server.js': 'listen()', 'venv/pyvenv.cfg': 'home = /here' }, ['venv']],
 ])('the packages beside %s stay here only if nothing on the server needs them', (_name, files, kept) => {
   const site = mkdtempSync(join(tmpdir(), 'site-'))
   for (const [name, text] of Object.entries({ 'index.html': '<p>', 'node_modules/a/index.js': '', ...files })) {

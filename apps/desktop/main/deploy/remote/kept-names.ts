@@ -43,12 +43,18 @@ const PRIVATE_KEY = /^id_(?:rsa|dsa|ecdsa|ed25519)$|\.(?:pem|key|p12|pfx|jks|key
 /** A site, or the code itself. What a build has made of it may bring settings along. */
 const IS_OPEN = /^(?:index\.html|\.git|\.gitignore)$/i
 
+/** Made for the place where it lies: over the server's own one, its service wouldn't start any more. */
+export const isPythonEnvironment = (folder: string) => isFile(join(folder, 'pyvenv.cfg'))
+
 /** What of a folder stays on this computer when it is uploaded. */
 export function keptNames(folder: string): string[] {
   const names = entriesOf(folder).map(({ name }) => name)
   const keepsSettings = names.some((name) => IS_OPEN.test(name))
   const staysHere = (name: string) =>
-    name === CODE_HISTORY || (keepsSettings && OWN_SETTINGS.test(name)) || (name === PACKAGES && hasOnlyToolsIn(folder))
+    name === CODE_HISTORY ||
+    (keepsSettings && OWN_SETTINGS.test(name)) ||
+    (name === PACKAGES && hasOnlyToolsIn(folder)) ||
+    isPythonEnvironment(join(folder, name))
   return names.filter(staysHere)
 }
 

@@ -16,7 +16,7 @@ import {
 } from '../project/artifact.ts'
 import { profileSummary } from '../project/project.ts'
 import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
-import { CODE_HISTORY, exposedSettings, keptNames, PACKAGES } from '../remote/kept-names.ts'
+import { CODE_HISTORY, exposedSettings, isPythonEnvironment, keptNames, PACKAGES } from '../remote/kept-names.ts'
 import { lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { type Overwriting, readyToOverwrite } from './overwritten.ts'
@@ -151,9 +151,13 @@ export async function collectArtifact(
   say(found.kind === 'dir' ? `${found.path}/` : found.path)
   const entries = found.kind === 'dir' ? entriesOf(found.path) : []
   const kept = found.kind === 'dir' ? keptNames(found.path) : []
-  const settings = kept.filter((name) => name !== CODE_HISTORY && name !== PACKAGES)
+  const environments = kept.filter((name) => isPythonEnvironment(join(found.path, name)))
+  const settings = kept.filter((name) => ![CODE_HISTORY, PACKAGES, ...environments].includes(name))
   if (kept.includes(CODE_HISTORY)) say('（目录里的 .git 是代码历史，不上传）')
   if (kept.includes(PACKAGES)) say('（目录里的 node_modules 只用来开发，网页没有引用它，不上传）')
+  if (environments.length > 0) {
+    say(`（${environments.join('、')} 是这台电脑的 Python 环境，不上传；服务器上的保持原样，没有就要在那里建一个）`)
+  }
   if (settings.length > 0) {
     say(`（${settings.join('、')} 里是这台电脑的设置和密钥，不上传；服务器上的保持原样，没有就要在那里放一份）`)
   }

@@ -686,6 +686,16 @@ test('keys that go along into the folder of a site are named', async () => {
   expect(result.warnings).toEqual(['上传了密钥文件 api/.env'])
 })
 
+test("nobody is asked about the links in a Python environment, which stays on its user's computer", async () => {
+  write({ 'bin/python': 'program', 'project/app.py': 'listen()', 'project/venv/pyvenv.cfg': 'home = bin' })
+  symlinkSync(join(root, 'bin/python'), join(root, 'project/venv/python'))
+  const target = { source: 'local', localArtifactDir: join(root, 'project'), artifactPath: '.' }
+  const steps = [card('up', 'upload', [])]
+  await runner().deployExecute(order({ ...target, uploadPath: join(root, 'live'), steps }))
+  expect(questions()).toEqual([])
+  expect(lines('collect')).toContainEqual(expect.stringContaining('venv 是这台电脑的 Python 环境，不上传'))
+})
+
 test('a home folder is never uploaded whole', async () => {
   write({ 'person/index.html': 'x', 'person/.ssh/id': 'key' })
   vi.stubEnv('HOME', join(root, 'person'))
