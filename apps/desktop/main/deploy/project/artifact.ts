@@ -10,6 +10,8 @@ import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './projec
 export interface ArtifactLocation {
   readonly path: string
   readonly kind: 'file' | 'dir'
+  /** The server installs them itself, for its own system. */
+  readonly withoutPackages?: boolean
 }
 
 type Candidate = ArtifactLocation & { readonly at: number }

@@ -47,13 +47,13 @@ const IS_OPEN = /^(?:index\.html|\.git|\.gitignore)$/i
 export const isPythonEnvironment = (folder: string) => isFile(join(folder, 'pyvenv.cfg'))
 
 /** What of a folder stays on this computer when it is uploaded. */
-export function keptNames(folder: string): string[] {
+export function keptNames(folder: string, withoutPackages = false): string[] {
   const names = entriesOf(folder).map(({ name }) => name)
   const keepsSettings = names.some((name) => IS_OPEN.test(name))
   const staysHere = (name: string) =>
     name === CODE_HISTORY ||
     (keepsSettings && OWN_SETTINGS.test(name)) ||
-    (name === PACKAGES && hasOnlyToolsIn(folder)) ||
+    (name === PACKAGES && (withoutPackages || hasOnlyToolsIn(folder))) ||
     isPythonEnvironment(join(folder, name))
   return names.filter(staysHere)
 }
@@ -69,8 +69,8 @@ export function exposedSettings(site: string, levels = 3, from = ''): string[] {
 }
 
 /** What an upload of the folder brings to the server. */
-export function uploadedNames(folder: string): string[] {
-  const kept = keptNames(folder)
+export function uploadedNames(folder: string, withoutPackages = false): string[] {
+  const kept = keptNames(folder, withoutPackages)
   return entriesOf(folder)
     .map(({ name }) => name)
     .filter((name) => !kept.includes(name))

@@ -126,7 +126,7 @@ export async function runScp(
   const problem = await ssh.whyAway(run, server)
   if (problem) return { ok: false, error: problem }
   const folder = isFolder ? localPath : dirname(localPath)
-  for (const names of inCommandLines(isFolder ? contentOf(localPath) : [basename(localPath)])) {
+  for (const names of inCommandLines(isFolder ? contentOf(copy) : [basename(localPath)])) {
     const sent = await copyNames(ssh, run, server, { ...copy, folder, names }, onLine)
     if (!sent.ok) return sent
   }
@@ -196,8 +196,8 @@ async function copyNames(
 }
 
 /** The folder itself stays here: only what is in it is copied. */
-function contentOf(folder: string): string[] {
-  return keptNames(folder).length > 0 ? uploadedNames(folder) : ['.']
+function contentOf({ localPath, withoutPackages }: Copy): string[] {
+  return keptNames(localPath, withoutPackages).length > 0 ? uploadedNames(localPath, withoutPackages) : ['.']
 }
 
 /** A path from the home folder on is a relative one: not every server knows what `~` means here. `~name` would be a user. */

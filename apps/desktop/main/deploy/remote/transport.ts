@@ -120,6 +120,7 @@ export interface Copy {
   readonly localPath: string
   readonly remotePath: string
   readonly isFolder: boolean
+  readonly withoutPackages?: boolean
 }
 
 /** `isCut`: the line was lost, and the same may succeed once it is there again. */
@@ -144,6 +145,7 @@ export interface DeployTransport {
     server: DeployServer,
     localFolder: string,
     remoteFolder: string,
+    withoutPackages?: boolean,
   ): Promise<CheckResult>
   /** The build command on this computer. `code` is null when it was ended or never began. */
   runLocal(

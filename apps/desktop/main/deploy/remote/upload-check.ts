@@ -19,10 +19,10 @@ interface DirStats {
 }
 
 /** Links and the like don't count; what can't be read neither. */
-async function dirStats(folder: string): Promise<DirStats> {
+async function dirStats(folder: string, withoutPackages?: boolean): Promise<DirStats> {
   let files = 0
   let bytes = 0
-  const kept = keptNames(folder)
+  const kept = keptNames(folder, withoutPackages)
   const walk = async (path: string, level: number): Promise<void> => {
     if (level > MOST_LEVELS || files > MOST_FILES) return
     for (const entry of await readdir(path, { withFileTypes: true }).catch(() => [])) {
@@ -49,8 +49,9 @@ export async function verifyDirUpload(
   server: ServerLogin,
   localFolder: string,
   remoteFolder: string,
+  withoutPackages?: boolean,
 ): Promise<CheckResult> {
-  const { files, bytes } = await dirStats(localFolder)
+  const { files, bytes } = await dirStats(localFolder, withoutPackages)
   const hasIndex = existsSync(join(localFolder, 'index.html'))
   // a link such as `current` is looked through
   const folder = `${shellPath(remoteFolder.replace(/\/+$/, ''))}/.`

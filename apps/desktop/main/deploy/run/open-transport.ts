@@ -12,8 +12,7 @@ export function openTransport(ssh: DeploySsh, environment: NodeJS.ProcessEnv): D
     sshOnce: (run, server, command, options) => ssh.sshOnce(run, server, command, options),
     tidyUp: (run, server, command) => ssh.tidyUp(run, server, command),
     runScp: (run, server, copy, onLine) => runScp(ssh, run, server, copy, onLine),
-    verifyDirUpload: (run, server, localFolder, remoteFolder) =>
-      verifyDirUpload(ssh, run, server, localFolder, remoteFolder),
+    verifyDirUpload: (run, server, ...folders) => verifyDirUpload(ssh, run, server, ...folders),
     runLocal: (run, folder, command, onLine) => runLocal(run, { folder, command, environment, onLine }),
   }
 }

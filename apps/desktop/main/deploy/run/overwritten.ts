@@ -96,7 +96,7 @@ const PLACES_AT_ONCE = 2
 async function findBare(
   { run, server, transport }: RunTools,
   restores: readonly string[],
-  { path, kind }: ArtifactLocation,
+  { path, kind, withoutPackages }: ArtifactLocation,
   remotePath: string,
 ): Promise<Bare> {
   const saved = restores.flatMap((restore) => pathsIn(restore) ?? [])
@@ -106,7 +106,7 @@ async function findBare(
   const place = shellPath(remotePath)
   // half an answer would name no file
   const isTold = ({ output, error }: OneShotResult) => !error && /^(?:folder|file)(?:\n|$)/.test(output)
-  let names = kind === 'dir' ? uploadedNames(path) : [basename(path)]
+  let names = kind === 'dir' ? uploadedNames(path, withoutPackages) : [basename(path)]
   for (let at = 0; ; at += PLACES_AT_ONCE) {
     const look = [
       `${REAL} h=$( ${places.slice(at, at + PLACES_AT_ONCE).join('; ') || ':'})`,

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join, relative } from 'node:path'
 import { clockText, dayKeyOf, type ProjectProfile, shellPath, shq } from '@kelvaron/shared'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { entriesOf, isFolder, statsOf } from '../../kit/folder-look.ts'
 import {
   type ArtifactLocation,
@@ -150,11 +151,15 @@ export async function collectArtifact(
   }
   say(found.kind === 'dir' ? `${found.path}/` : found.path)
   const entries = found.kind === 'dir' ? entriesOf(found.path) : []
-  const kept = found.kind === 'dir' ? keptNames(found.path) : []
+  const withoutPackages = installsPackages(target)
+  const kept = found.kind === 'dir' ? keptNames(found.path, withoutPackages) : []
   const environments = kept.filter((name) => isPythonEnvironment(join(found.path, name)))
   const settings = kept.filter((name) => ![CODE_HISTORY, PACKAGES, ...environments].includes(name))
   if (kept.includes(CODE_HISTORY)) say('（目录里的 .git 是代码历史，不上传）')
-  if (kept.includes(PACKAGES)) say('（目录里的 node_modules 只用来开发，网页没有引用它，不上传）')
+  if (kept.includes(PACKAGES)) {
+    const why = withoutPackages ? '由服务器按配置里的命令自己安装' : '只用来开发，网页没有引用它'
+    say(`（目录里的 node_modules ${why}，不上传）`)
+  }
   if (environments.length > 0) {
     say(`（${environments.join('、')} 是这台电脑的 Python 环境，不上传；服务器上的保持原样，没有就要在那里建一个）`)
   }
@@ -177,7 +182,26 @@ export async function collectArtifact(
     )
   }
   report.ok(KEY)
-  return found
+  return { ...found, withoutPackages }
+}
+
+/** What a `package.json` asks for, beside it. */
+const INSTALLS =
+  /^(?:npm (?:i|install|ci)|pnpm (?:i|install)|yarn(?: install)?)(?: (?:(?!-+(?:g|global|prefix)\b)-\S+|https?:\S+))*$/
+
+/** Of packages from another system, `npm install` says that they are up to date, and the service doesn't start with them. */
+function installsPackages({ steps, uploadPath }: RunTools['target']): boolean {
+  const plain = (path = '') => path.trim().replace(/\/+$/, '')
+  const places = steps.filter(({ kind }) => kind === 'upload').map((step) => plain(step.uploadPath || uploadPath))
+  const last = steps.findLastIndex(({ kind }) => kind === 'upload')
+  let folder = ''
+  const installed = steps.slice(last + 1).flatMap(({ commands }) =>
+    commands.flatMap(commandsIn).flatMap(({ program, args, text }) => {
+      if (program === 'cd') folder = plain(args.at(-1)?.text)
+      return INSTALLS.test(text) ? [folder] : []
+    }),
+  )
+  return places.length > 0 && places.every((place) => installed.includes(place))
 }
 
 async function analyze(
@@ -240,7 +264,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
   }
 
   const isFolder = artifact.kind === 'dir'
-  const localPath = artifact.path
+  const { path: localPath, withoutPackages } = artifact
   if (!(await readyToOverwrite(tools, upload, remotePath, remotePath !== destination?.trim()))) return false
   let mayRepeat = true
   let cuts = 0
@@ -259,12 +283,12 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       else endIfStopped(tools)
       if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
     }
-    const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder }, say)
+    const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder, withoutPackages }, say)
     if (note) await transport.tidyUp(run, server, bringBackRights(remotePath, note))
     endIfStopped(tools)
     if (sent.ok && !isFolder) return true
     if (sent.ok) {
-      const check = await transport.verifyDirUpload(run, server, localPath, remotePath)
+      const check = await transport.verifyDirUpload(run, server, localPath, remotePath, withoutPackages)
       endIfStopped(tools)
       say(`（${check.how}）`)
       if (check.ok) return true

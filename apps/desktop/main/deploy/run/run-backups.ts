@@ -227,7 +227,7 @@ export class RunBackups {
       .filter(({ kind }) => kind === 'upload')
       .map((step) => step.uploadPath || target.uploadPath)
     if (places.some((place) => place?.trim().replace(/\/+$/, '') !== folder)) return false
-    const paths = uploadedNames(artifact.path).map((name) => `${folder}/${name}`)
+    const paths = uploadedNames(artifact.path, artifact.withoutPackages).map((name) => `${folder}/${name}`)
     const unsaved = await runAgainIfLost(this.#session, findUnsaved(command, paths))
     endIfStopped(this.#tools)
     return unsaved.ok && unsaved.output.trim() === ''
@@ -250,7 +250,7 @@ export class RunBackups {
     this.#note(command, restore, folder)
     this.#tools.report.line(step.id, `（已记录还原命令，回滚时用：${restore}）`)
     const { artifact } = this.#upload
-    const replaced = artifact?.kind === 'dir' ? uploadedNames(artifact.path) : undefined
+    const replaced = artifact?.kind === 'dir' ? uploadedNames(artifact.path, artifact.withoutPackages) : undefined
     const rest = completeBackup(command, replaced)
     if (rest) await this.#saveRest(step, rest)
     this.#note(command, restore, folder, await filesInCopy(this.#session, enter(folder) + restore))

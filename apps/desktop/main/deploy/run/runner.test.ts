@@ -28,6 +28,7 @@ import {
 } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DeployLlm, type StepVerdict } from '../advice/llm.ts'
+import { keptNames } from '../remote/kept-names.ts'
 import { untypeable } from '../remote/remote-shell.ts'
 import { CMD_ERR_RE } from '../remote/text.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
@@ -119,9 +120,10 @@ const transport: DeployTransport = {
     return { ok, output }
   },
   tidyUp: async () => {},
-  runScp: async (_run, _server, { localPath, remotePath }) => {
+  runScp: async (_run, _server, { localPath, remotePath, isFolder, withoutPackages }) => {
+    const kept = isFolder ? keptNames(localPath, withoutPackages).map((name) => join(localPath, name)) : []
     // as the real client does it
-    cpSync(localPath, remotePath, { recursive: true, dereference: true })
+    cpSync(localPath, remotePath, { recursive: true, dereference: true, filter: (path) => !kept.includes(path) })
     return { ok: true }
   },
   verifyDirUpload: async () => ({ ok: true, how: 'checked' }),
@@ -694,6 +696,22 @@ test("nobody is asked about the links in a Python environment, which stays on it
   await runner().deployExecute(order({ ...target, uploadPath: join(root, 'live'), steps }))
   expect(questions()).toEqual([])
   expect(lines('collect')).toContainEqual(expect.stringContaining('venv 是这台电脑的 Python 环境，不上传'))
+})
+
+test.each([
+  ['installs there', 'LIVE', 'npm install --omit=dev --registry https://r.example && echo', 'there'],
+  ['installs elsewhere', 'LIVE/web', 'npm ci', 'here'],
+  ['installs only a tool', 'LIVE', 'npm install --global pm2', 'here'],
+  ['installs nothing', 'LIVE', 'npm run migrate', 'here'],
+])("a service keeps the packages for its server's system if its configuration %s", async (_, folder, command, left) => {
+  write({ 'project/server.js': 'new', 'project/node_modules/a.node': 'here' })
+  write({ 'live/server.js': 'old', 'live/node_modules/a.node': 'there', 'live/web/package.json': '{}' })
+  const live = join(root, 'live')
+  results[command] = { ok: true }
+  const steps = [card('up', 'upload', []), card('in', 'update', [`cd ${folder.replace('LIVE', live)}`, command])]
+  const target = { source: 'local', localArtifactDir: join(root, 'project'), artifactPath: '.', uploadPath: live }
+  expect(await runner().deployExecute(order({ ...target, steps }))).toMatchObject({ ok: true })
+  expect(filesIn('live')).toMatchObject({ 'server.js': 'new', 'node_modules/a.node': left })
 })
 
 test('a home folder is never uploaded whole', async () => {
