@@ -84,6 +84,12 @@ test('closes the steps of a version whose page went away, and stores whole chara
   expect(loadDeployStore().versions).toMatchObject([{ note: '', steps: [{ status: 'ok' }] }])
 })
 
+test('the way back of a run that was once noted on the version before it is still there', () => {
+  const backup = { restores: ['cp -a /b/site/. /site/'] }
+  stubStorage({ [KEY]: { versions: [{ ...versionOf('v1', 1, { key: 'k1' }), overrun: backup }] } })
+  expect(loadDeployStore().versions).toMatchObject([{ backup, replacedKey: 'k1', ok: false }, { key: 'k1' }])
+})
+
 test('an older clean-up card touches only backups of its own, however others call theirs', () => {
   const backup = { backupRoot: '/bak', srcDir: '/app', scope: 'all', mode: 'move', prefix: 'shop' } as const
   const cleanUp = { root: '/bak', mode: 'count', count: 2 } as const

@@ -6,6 +6,7 @@ import {
   type DeployStepKind,
   type DeployTarget,
   type DeployVersion,
+  deployBackup,
   deployServer,
   deployTarget,
   deployVersion,
@@ -49,6 +50,9 @@ const storedStore = openRecord({
 /** Targets once had one command before and one after the upload instead of cards. */
 const olderTarget = openRecord({ preCmd: maybe(text), postCmd: maybe(text), healthUrl: maybe(text) })
 
+/** A run that left no version was once noted on the one before it. */
+const olderVersion = openRecord({ ...deployVersion.entries, overrun: maybe(deployBackup) })
+
 /** A store of which nothing can be read is kept under a key of its own. */
 export function loadDeployStore(): DeployStore {
   const stored = readPageValue(STORE_KEY)
@@ -62,7 +66,7 @@ export function loadDeployStore(): DeployStore {
     return {
       servers: servers.entries,
       targets: targets.entries.map(withOwnCleanUp),
-      versions: linkOlderVersions(versions.entries),
+      versions: linkOlderVersions(versions.entries.flat()),
       ...(savedAt !== undefined && { savedAt }),
       ...(Object.values(unread).flat().length > 0 && { unread }),
     }
@@ -140,13 +144,25 @@ function withOwnCleanUp(target: DeployTarget): DeployTarget {
 }
 
 /** A page that was closed during a run left its last steps open. */
-function readVersion(stored: unknown): DeployVersion {
-  const version = mustRead(deployVersion, stored)
+function readVersion(stored: unknown): DeployVersion[] {
+  const { overrun, ...version } = mustRead(olderVersion, stored)
   const steps = version.steps.map((step) => {
     if (step.status === 'running') return { ...step, status: version.ok ? 'ok' : 'fail' } as const
     return step.status === 'pending' && version.ok ? ({ ...step, status: 'ok' } as const) : step
   })
-  return { ...version, note: version.note === '真实发布' ? '' : version.note, steps }
+  const read = { ...version, note: version.note === '真实发布' ? '' : version.note, steps }
+  if (!overrun || !version.key) return [read]
+  const { id, key, targetId, at } = version
+  const after = {
+    id,
+    key: `${key}+`,
+    replacedKey: key,
+    targetId,
+    at: at + 1,
+    via: 'manual',
+    note: '之后有改动',
+  } as const
+  return [{ ...after, ok: false, steps: [], backup: overrun }, read]
 }
 
 function writeStore({ savedAt, unread, ...store }: DeployStore): boolean {
