@@ -7,6 +7,8 @@ const atRest: AgentReading = {
   lastRound: undefined,
   presence: 'there',
   isAtShell: false,
+  isNotInstalled: false,
+  isBackAtPrompt: false,
   word: undefined,
   saidReadySince: () => false,
   lastMessage: { text: '', wasStopped: false },

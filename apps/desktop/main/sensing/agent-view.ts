@@ -6,6 +6,7 @@ import { steadyNow } from '../kit/clock.ts'
 import type { AgentPast } from './agent-past.ts'
 import type { AgentReports } from './agent-reports.ts'
 import type { PromptWatch } from './cli-permission-watch.ts'
+import { repeatsPrompt, saysNotInstalled } from './failed-start.ts'
 import { type LastMessage, lastMessage } from './last-message.ts'
 import type { ProgramInFront } from './program-in-front.ts'
 import type { QuestionWatch } from './question-watch.ts'
@@ -94,6 +95,16 @@ export class AgentView {
   /** It has ended, and the prompt of its shell is there, as far as its form is known. */
   get isAtShell(): boolean {
     return this.#inFront.isShell
+  }
+
+  /** Its shell has just said that it doesn't know the agent's command. */
+  get isNotInstalled(): boolean {
+    return saysNotInstalled(this.tail())
+  }
+
+  /** Its command has run: the shell has drawn the prompt at which it was typed once more, whatever its form. */
+  get isBackAtPrompt(): boolean {
+    return repeatsPrompt(this.tail())
   }
 
   /** The agent's own word on what it does, as long as it can be believed. */

@@ -20,14 +20,14 @@ test.each<[string, Partial<AgentReading> & { readonly queue?: string }, boolean]
   expect(found).toHaveLength(isAtWork ? 1 : 0)
 })
 
-test.each<[string, Partial<AgentReading>, string, boolean | undefined]>([
-  ['its shell still loads', { state: 'unknown', presence: 'gone' }, 'claude', false],
-  ['it loads', { state: 'unknown' }, '➜ claude', false],
-  ['its program is missing', { state: 'unknown', presence: 'gone' }, 'zsh: command not found: claude\n12:04 ➜', true],
-  ['it ended before its input box came', { state: 'unknown', presence: 'gone' }, '➜ claude\nNo key\n➜', true],
-  ['it has ended after its work', { presence: 'gone' }, 'Bye\n➜', true],
-  ['another program is in front', { presence: 'replaced' }, '➜ less a', undefined],
-  ['it sleeps', { presence: 'asleep' }, 'suspended\n➜', false],
-])('a terminal is without its agent, or not: %s', (_, agent, output, isWithout) => {
-  expect(hasNoAgent(agentReading({ ...agent, tail: () => output }))).toBe(isWithout)
+test.each<[string, Partial<AgentReading>, boolean | undefined]>([
+  ['its shell still loads', { state: 'unknown', presence: 'gone' }, false],
+  ['it loads', { state: 'unknown' }, false],
+  ['its program is missing', { state: 'unknown', presence: 'gone', isNotInstalled: true }, true],
+  ['it ended before its input box came', { state: 'unknown', presence: 'gone', isBackAtPrompt: true }, true],
+  ['it has ended after its work', { presence: 'gone' }, true],
+  ['another program is in front', { presence: 'replaced' }, undefined],
+  ['it sleeps', { presence: 'asleep' }, false],
+])('a terminal is without its agent, or not: %s', (_, agent, isWithout) => {
+  expect(hasNoAgent(agentReading(agent))).toBe(isWithout)
 })

@@ -1,5 +1,4 @@
 import type { AgentReading, Sensing } from '../sensing/sensing.ts'
-import { isBackAtPrompt, isNotInstalled } from '../tasks/task-outcome.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 
@@ -31,6 +30,6 @@ export function agentsAtWork({ terminals, sensing, queue }: WorkView): readonly 
  */
 export function hasNoAgent(agent: AgentReading): boolean | undefined {
   const { presence } = agent
-  if (presence === 'gone') return agent.state !== 'unknown' || isNotInstalled(agent) || isBackAtPrompt(agent)
+  if (presence === 'gone') return agent.state !== 'unknown' || agent.isNotInstalled || agent.isBackAtPrompt
   return presence === 'replaced' ? undefined : false
 }

@@ -8,6 +8,7 @@ import {
 } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
+import { repeatsPrompt, saysNotInstalled } from '../sensing/failed-start.ts'
 import type { AgentReading, TaskConsumer } from '../sensing/sensing.ts'
 import type { AgentInFront } from '../terminals/terminals.ts'
 import type { LineEnd } from '../terminals/typed-line.ts'
@@ -110,6 +111,8 @@ export function queueStage(storePath = '', eventFolder = '') {
         isAtRest: !waitsForAnswer && !said.hasDialog && !said.hasUnsentInput && said.state !== 'busy',
         lastMessage: { text: output, wasStopped: false },
         tail: () => output,
+        isNotInstalled: saysNotInstalled(output),
+        isBackAtPrompt: repeatsPrompt(output),
         countOnScreen: (text) => output.replace(/\s/g, '').split(text).length - 1,
         hasWorkedSince: () => said.hasWorked,
         wasAnsweredSince: () => false,

@@ -1,14 +1,10 @@
 import { collapseSpace, cutText, markedTaskIds, type TaskItem } from '@kelvaron/shared'
 import type { AgentReading } from '../sensing/sensing.ts'
-import { CLI_NOT_FOUND_RE } from '../terminals/cli-first-run.ts'
 import { textBelowPrompt } from './task-prompt.ts'
 import { answerOf, scanSpool, unmarkedAnswerOf } from './task-queue-evidence.ts'
 
 /** An agent's reason for a failure is a sentence or two. */
 const FAILURE_MAX = 300
-
-/** Where a shell says that it doesn't know a command, right above its new prompt. */
-const SHELL_ANSWER_LINES = 6
 
 export const AGENT_ENDED = 'CLI 已经退出，任务没有做完'
 export const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
@@ -65,19 +61,6 @@ export function whyUnfinished(agent: AgentReading, answer: AgentAnswer, since: n
 }
 
 /** Why a shell stands where a task was to be given to an agent. */
-export function whyGone(agent: Pick<AgentReading, 'tail'>): string {
-  return isNotInstalled(agent) ? NOT_INSTALLED : AGENT_GONE
-}
-
-/** The shell has just said that it doesn't know the agent's command. */
-export function isNotInstalled(agent: Pick<AgentReading, 'tail'>): boolean {
-  const shown = agent.tail().split('\n').slice(-SHELL_ANSWER_LINES).join('\n')
-  return CLI_NOT_FOUND_RE.test(shown)
-}
-
-/** Its command has run: the shell has drawn the prompt at which it was typed once more. */
-export function isBackAtPrompt(agent: Pick<AgentReading, 'tail'>): boolean {
-  const lines = agent.tail().split('\n')
-  const prompt = lines.at(-1)?.trim()
-  return Boolean(prompt) && lines.some((line) => line.trim().startsWith(`${prompt} `))
+export function whyGone({ isNotInstalled }: AgentReading): string {
+  return isNotInstalled ? NOT_INSTALLED : AGENT_GONE
 }

@@ -16,8 +16,6 @@ import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import {
   AGENT_ENDED,
-  isBackAtPrompt,
-  isNotInstalled,
   LEFT_TO_USER,
   readAnswer,
   STILL_RUNNING,
@@ -35,7 +33,7 @@ const log = logOf('TaskQueue')
 const PUMP_INTERVAL_MS = 1000
 
 /** A freshly started agent has drawn its first screen by then. */
-export const CLI_BOOT_WAIT_MS = 120_000
+const CLI_BOOT_WAIT_MS = 120_000
 
 /** One that couldn't go on with its last conversation has been started once more by then. */
 const SECOND_START_MS = 15_000
@@ -242,7 +240,7 @@ export class TaskPump {
     const agent = this.#sensing.agent(sessionId)
     runtime.bootWaitSince ??= now
     const waitedMs = now - runtime.bootWaitSince
-    const hasFailed = isNotInstalled(agent) || (waitedMs >= SECOND_START_MS && isBackAtPrompt(agent))
+    const hasFailed = agent.isNotInstalled || (waitedMs >= SECOND_START_MS && agent.isBackAtPrompt)
     const isGone = hasFailed && ['gone', 'asleep'].includes(agent.presence)
     // one that is seen to run still loads, however long that takes
     const isLoading = () => knownAgent(this.#terminals.shellStreamAgentInFront(sessionId)) !== undefined

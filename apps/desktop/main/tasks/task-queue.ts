@@ -11,16 +11,9 @@ import {
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
-import { isNotInstalled } from './task-outcome.ts'
 import { QueueArchive } from './task-queue-archive.ts'
 import { QueueIdentity } from './task-queue-identity.ts'
-import {
-  CLI_BOOT_WAIT_MS,
-  type PumpSensing,
-  type QueueTerminals,
-  type TaskEndHandler,
-  TaskPump,
-} from './task-queue-pump.ts'
+import { type PumpSensing, type QueueTerminals, type TaskEndHandler, TaskPump } from './task-queue-pump.ts'
 import {
   ENDED_BY_USER,
   findTask,
@@ -341,7 +334,7 @@ export class TaskQueue {
   }
 
   /** Answers whether an agent that was just started takes input. */
-  async waitCliReady(sessionId: string, timeoutMs = CLI_BOOT_WAIT_MS): Promise<boolean> {
+  async waitCliReady(sessionId: string, timeoutMs: number): Promise<boolean> {
     const since = steadyNow()
     this.#table.runtime(sessionId).bootWaitSince ??= since
     for (;;) {
@@ -354,7 +347,7 @@ export class TaskQueue {
   /** The shell says that it doesn't know a command. At first that may be one of the user's own start files. */
   taskQueueAgentMissing(sessionId: string): boolean {
     const agent = this.#sensing.agent(sessionId)
-    return isNotInstalled(agent) && agent.presence === 'gone'
+    return agent.isNotInstalled && agent.presence === 'gone'
   }
 
   /** Publishes what `change` makes of the queue; nothing when it refuses. */
