@@ -1,35 +1,34 @@
-import { AGENTS, type AgentKey, CLI_KINDS, type CliKind, factsOf, type KnownAgent } from './agents/agents.ts'
+import { AGENTS, CLI_KINDS, type CliKind, factsOf, type KnownAgent } from './agents/agents.ts'
 
-/** The first word of a command line, quoted or not: once with a PowerShell `&` before it, once alone. */
-const PROGRAM = /^\s*((?:&\s+)?("[^"]*"|'[^']*'|\S+))/
+const VALUE = /(?:"[^"]*"|'[^']*'|[^\s"';&|])*/.source
+/** Some users set the variables of a proxy right where they start an agent, in one of these ways. */
+const VARIABLES = `(?:\\w+=${VALUE}\\s+|export(?:\\s+\\w+=${VALUE})+\\s*(?:&&|;)\\s*|\\$env:\\w+\\s*=\\s*${VALUE}\\s*;\\s*)`
+/** What stands before the program that a command line starts, such as a PowerShell `&`; then the program, quoted or not. */
+const PROGRAM = new RegExp(`^\\s*(${VARIABLES}*(?:&\\s+)?)("[^"]*"|'[^']*'|\\S+)`, 'i')
 
 interface CommandLine {
-  /** As written, with a PowerShell `&` before it. */
+  readonly before: string
+  /** As written, with what stands before it. */
   readonly program: string
   readonly rest: string
 }
 
 export function splitCommand(command: string): CommandLine | undefined {
-  const [start, program] = PROGRAM.exec(command) ?? []
-  return start === undefined || program === undefined
+  const [start, before = '', name] = PROGRAM.exec(command) ?? []
+  return start === undefined || name === undefined
     ? undefined
-    : { program, rest: command.slice(start.length).trim() }
+    : { before, program: before + name, rest: command.slice(start.length).trim() }
 }
 
 /** The agent that a command line starts, whatever path or wrapper names it. */
-export function agentOf(command: string): AgentKey | undefined {
+export function agentOf(command: string): KnownAgent | undefined {
   const name = PROGRAM.exec(command)?.[2]
     ?.replace(/^["']|["']$/g, '')
     .replaceAll('\\', '/')
     .replace(/^.*\//s, '')
     .toLowerCase()
     .replace(/\.(?:cmd|exe|bat|ps1|com)$/, '')
-  return AGENTS.find(({ key }) => key === name)?.key
-}
-
-export function agentRowOf(command: string): KnownAgent | undefined {
-  const agent = agentOf(command)
-  return AGENTS.find(({ key }) => key === agent)
+  return AGENTS.find(({ key }) => key === name)
 }
 
 /** A variable, an option, a field of JSON or a header. */
@@ -79,7 +78,7 @@ export function missingKeyText(command: string): string | undefined {
 /** Only for agents whose model provider can be switched. */
 export function cliKeyFromCommand(command: string): CliKind | undefined {
   const agent = agentOf(command)
-  return CLI_KINDS.find((kind) => kind === agent)
+  return CLI_KINDS.find((kind) => kind === agent?.key)
 }
 
 /** Names settings of the user's own. The agent takes no others beside them. */
@@ -93,10 +92,10 @@ export function hasOwnProvider(command: string): boolean {
 
 /** Also where the agent is started through another program. */
 export function agentIn(command: string): KnownAgent | undefined {
-  return agentRowOf(command) ?? AGENTS.find(({ key }) => new RegExp(`\\b${key}\\b`, 'i').test(command))
+  return agentOf(command) ?? AGENTS.find(({ key }) => new RegExp(`\\b${key}\\b`, 'i').test(command))
 }
 
 export function switchableIn(command: string): CliKind | undefined {
-  const key = agentIn(command)?.key
-  return CLI_KINDS.find((kind) => kind === key)
+  const agent = agentIn(command)
+  return CLI_KINDS.find((kind) => kind === agent?.key)
 }

@@ -4,7 +4,7 @@ import type { CliKind } from '@kelvaron/shared'
 import { isMissing } from '../kit/own-file.ts'
 import { isAlive } from '../kit/process-tree.ts'
 import { environmentOf, type RunningProgram, runningPrograms } from '../kit/running-programs.ts'
-import { agentOfCommand } from './agent-commands.ts'
+import { agentOfProcess } from './agent-process.ts'
 import { AGENT_OF } from './agents.ts'
 import type { SettingsReader } from './config/agent-settings.ts'
 import type { Places } from './places.ts'
@@ -25,7 +25,7 @@ export async function settingsReaders(cli: CliKind, places: Places): Promise<Set
   const readerOf = async ({ pid, command }: RunningProgram): Promise<SettingsReader[]> => {
     // a program may have any name, and an editor's extension or a script may have brought the agent along
     const isNoted = noted.has(pid)
-    const isNamed = agentOfCommand(command) === cli || command.some((word) => word.includes(basename(pkg)))
+    const isNamed = agentOfProcess(command) === cli || command.some((word) => word.includes(basename(pkg)))
     if (!(isNoted || isNamed) || hasOwnSettings(command)) return []
     const environment = await environmentOf(pid)
     if (!environment) return isAlive(pid) ? [{ pid, environment: places.environment }] : []

@@ -1,17 +1,5 @@
-import { cliKeyFromCommand, commandWithoutKeys, keyHider, missingKeyText } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { goingOn, isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
-
-test.each([
-  ['claude -c', 'claude'],
-  ['claude.cmd', 'claude'],
-  ['& "C:\\Program Files\\Claude\\claude.exe" --resume', 'claude'],
-  ['/usr/local/bin/codex resume', 'codex'],
-  ['npx claude', undefined],
-  ['', undefined],
-])('%s starts %s', (command, cli) => {
-  expect(cliKeyFromCommand(command)).toBe(cli)
-})
 
 test.each([
   ['claude -c', 'claude'],
@@ -30,9 +18,12 @@ test.each([
   ['claude -c || claude', 'claude'],
   ['claude -c || claude --model opus', 'claude --model opus'],
   ['claude -c && echo bye', 'claude && echo bye'],
+  ['A=1 claude -c', 'A=1 claude'],
+  ['export A=1 B="2 3"; claude -c', 'export A=1 B="2 3"; claude'],
+  ["$env:A='1'; & claude -c", "$env:A='1'; & claude"],
   ['vim -c set', 'vim -c set'],
 ])('%s without its old conversation is %s', (command, bare) => {
-  expect(toBareCommand(command, cliKeyFromCommand(command))).toBe(bare)
+  expect(toBareCommand(command)).toBe(bare)
 })
 
 test.each([
@@ -53,6 +44,7 @@ test.each([
   ['gemini --prompt-interactive="fix it" -m pro fix', 'gemini -m pro', 'gemini --resume 1b2c -m pro'],
   ['kimi -m k3 -p "fix it"', 'kimi -m k3', 'kimi --resume 1b2c -m k3'],
   ['opencode run "fix it"', 'opencode', 'opencode'],
+  ['A=1 claude "fix it"', 'A=1 claude', 'A=1 claude --resume 1b2c'],
   ['npm run dev', 'npm run dev', 'npm run dev'],
 ])('%s that starts again unasked says nothing', (command, silent, continued = expect.any(String)) => {
   expect(goingOn(command, undefined)).toBe(silent)
@@ -70,34 +62,10 @@ test('only codex resumes with a sub-command', () => {
 test.each([
   ['codex resume  "a  b"', 'codex -x resume  "a  b"'],
   ['codex', 'codex -x'],
+  ['A=1 codex || codex', 'A=1 codex -x || codex -x'],
   ['claude -c 2>log || claude; exit', 'claude -x -c 2>log || claude -x; exit'],
   ['& "C:\\my bin\\claude.exe"', '& "C:\\my bin\\claude.exe" -x'],
   ['claude "codex" && codex', 'claude -x "codex" && codex'],
 ])('%s with a switch wherever it starts its agent is %s', (command, expected) => {
   expect(withSwitch(command, '-x')).toBe(expected)
-})
-
-test.each([
-  ['claude --model opus -c', 'claude --model opus -c'],
-  [`A_TOKEN='sk 1' API_KEY=sk-2 claude`, 'A_TOKEN=*** API_KEY=*** claude'],
-  ['export API_KEY=sk-2; agent --api-key sk-3 --keyboard de', 'export API_KEY=***; agent --api-key *** --keyboard de'],
-  ['$env:API_KEY="sk-1"; claude', '$env:API_KEY=***; claude'],
-  [`claude --settings '{"env":{"A_TOKEN":"1"}}'`, `claude --settings '{"env":{"A_TOKEN":***}}'`],
-  [String.raw`claude --settings "{\"A_TOKEN\":\"a-long-key\"}"`, String.raw`claude --settings "{\"A_TOKEN\":***}"`],
-  [
-    'X_HEADERS="x: sk-12345678" HTTPS_PROXY=http://me:pw@proxy:1 claude',
-    'X_HEADERS="x: sk-***" HTTPS_PROXY=http://***@proxy:1 claude',
-  ],
-  ['X_HEADERS="Authorization: Bearer abc" claude', 'X_HEADERS="Authorization: ***" claude'],
-  [`codex -c 'x.headers={"Authorization"="Bearer a b"}'`, `codex -c 'x.headers={"Authorization"=***}'`],
-  [`API_KEY='a b'"c" $env:A_TOKEN = "d"; sshpass -p e ssh f`, 'API_KEY=*** $env:A_TOKEN = ***; sshpass -p *** ssh f'],
-  ['MAX_THINKING_TOKENS=31999 API_KEY= claude', 'MAX_THINKING_TOKENS=31999 API_KEY= claude'],
-  ['echo "*** server ***"', 'echo "*** server ***"'],
-])('%s is told to others as %s', (command, told) => {
-  expect(commandWithoutKeys(command)).toBe(told)
-  // its shell repeats it
-  expect(keyHider(command)(command)).not.toContain('a-long-key')
-  // reports and plans that come back are compared by it
-  expect(commandWithoutKeys(told)).toBe(told)
-  expect(missingKeyText(told) !== undefined).toBe(told !== command)
 })

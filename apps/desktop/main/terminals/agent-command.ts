@@ -30,18 +30,20 @@ export function withSwitch(command: string, written: string): string {
   return splitCommand(command)?.program + changed.slice(cli.length)
 }
 
-export function isResumeStyleCommand(command: string, cli = cliKeyFromCommand(command)): boolean {
+export function isResumeStyleCommand(command: string): boolean {
+  const cli = cliKeyFromCommand(command)
   return cli !== undefined && AGENT_OF[cli].conversations.continuesOne(partsOf(command, cli).words)
 }
 
 /** The same command as a fresh conversation. */
-export function toBareCommand(command: string, cli = cliKeyFromCommand(command)): string {
+export function toBareCommand(command: string): string {
+  const cli = cliKeyFromCommand(command)
   const program = splitCommand(command)?.program
   if (!cli || !program) return command.trim()
   const { words, others } = partsOf(command, cli)
   // it says itself how to begin where there is nothing to continue
   const [, instead = ''] = /^\s*\|\|(.*)$/s.exec(others) ?? []
-  if (cliKeyFromCommand(instead) === cli) return toBareCommand(instead, cli)
+  if (cliKeyFromCommand(instead) === cli) return toBareCommand(instead)
   return [program, ...AGENT_OF[cli].conversations.fresh(words)].join(' ') + others
 }
 

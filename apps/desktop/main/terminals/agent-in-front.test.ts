@@ -10,6 +10,7 @@ test.each([
   ['claude', 'bash ./start-work | claude --continue'],
   ['yes', '/usr/bin/python3 /usr/bin/aider --dark', 'aider --dark'],
   ['yes', '/bin/bash /home/me/bin/ai | aider', 'ai'],
+  ['yes', 'python /usr/bin/aider', 'cd shop && HTTPS_PROXY=http://127.0.0.1:7890 aider'],
   ['kimi', '/bin/bash /home/me/bin/ai | kimi-code', 'ai'],
   ['no', '/usr/bin/python3 /usr/bin/aider --dark', 'claude'],
   ['no', '-bash', 'bash'],

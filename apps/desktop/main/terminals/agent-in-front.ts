@@ -1,5 +1,6 @@
 import { cliKeyFromCommand } from '@kelvaron/shared'
-import { agentOfCommand, INTERPRETER, namesOf } from '../agents/agent-commands.ts'
+import { commandsIn } from '@kelvaron/shared/command-line'
+import { agentOfProcess, INTERPRETER, namesOf } from '../agents/agent-process.ts'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { Places } from '../agents/places.ts'
 import { hasOwnSettings } from '../agents/settings-readers.ts'
@@ -62,7 +63,7 @@ export async function hasSettingsFromHere(firstPid: number, startCommand = ''): 
   if (process.platform === 'win32') return undefined
   try {
     const cli = cliKeyFromCommand(startCommand)
-    const agent = (await groupAtWork(firstPid)).find(({ command }) => agentOfCommand(command) === cli)
+    const agent = (await groupAtWork(firstPid)).find(({ command }) => agentOfProcess(command) === cli)
     return agent && hasOwnSettings(agent.command)
   } catch {
     // the terminal has just ended
@@ -87,10 +88,12 @@ function isAgent(program: AgentInFront): boolean {
 
 /** `group`: the command lines of the programs in front. */
 export function judgeGroup(group: Iterable<readonly string[]>, startCommand: string): AgentInFront {
-  const own = namesOf(startCommand.trim().split(/\s+/)).filter((name) => !INTERPRETER.test(name) && !DOOR.test(name))
+  const own = commandsIn(startCommand)
+    .flatMap(({ program, args }) => namesOf([program, ...args.map(({ text }) => text)]))
+    .filter((name) => !INTERPRETER.test(name) && !DOOR.test(name))
   let answer: AgentInFront = 'no'
   for (const command of group) {
-    const known = agentOfCommand(command)
+    const known = agentOfProcess(command)
     if (known) return known
     const names = namesOf(command)
     const isStarted = names.some((name) => name && own.includes(name))

@@ -42,9 +42,9 @@ interface InitialCommandPlan {
 /** In a folder where an agent has never run, a command that continues its last conversation would only fail. */
 export function planInitialCliCommand(command: string, cwd: string, places: Places): InitialCommandPlan {
   const cli = cliKeyFromCommand(command)
-  const resume = isResumeStyleCommand(command, cli)
+  const resume = isResumeStyleCommand(command)
   const downgraded = cli !== undefined && resume && !hasCliHistory(cli, cwd, places)
-  return { cmd: downgraded ? toBareCommand(command, cli) : command, downgraded, resume }
+  return { cmd: downgraded ? toBareCommand(command) : command, downgraded, resume }
 }
 
 interface ResumeFallback {

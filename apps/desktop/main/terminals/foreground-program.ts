@@ -1,7 +1,7 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { promisify } from 'node:util'
-import { agentOfCommand } from '../agents/agent-commands.ts'
+import { agentOfProcess } from '../agents/agent-process.ts'
 import { hasLaterProgram } from '../kit/process-tree.ts'
 import { readProc, readStat } from '../kit/running-programs.ts'
 import type { ProgramActivity } from './terminals.ts'
@@ -17,7 +17,7 @@ export function foregroundProgram(firstPid: number): string | undefined {
       const [program = '', ...args] = command
       const script = args.find((arg) => arg && !arg.startsWith('-'))
       const name = isShell(program) && script ? script : program
-      if (first === undefined || agentOfCommand(command)) first = name
+      if (first === undefined || agentOfProcess(command)) first = name
       if (!isShell(first)) break
     }
     return first || undefined
@@ -112,7 +112,7 @@ export function lineForKeys(firstPid: number, held: ReadonlySet<number> = new Se
     const isAsleep = [...inFront.values()].every(isStill)
     return {
       group,
-      agent: programs.find((program) => agentOfCommand(commandIn(program)))?.[0],
+      agent: programs.find((program) => agentOfProcess(commandIn(program)))?.[0],
       inFront: inFront.size === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake',
       behind: [...behind].reverse().map((pid) => ({ pid: Number(pid), isStill: isStill(all.get(pid)!) })),
     }

@@ -40,7 +40,8 @@ test.skipIf(process.platform === 'win32').each(SHELLS)('in %s an agent gets what
   expect(run(startLine('claude -c', { unwantedVariables }, front), own)).toBe(',,-c')
   if (program !== 'bash' && program !== 'zsh') {
     run('set -Ux GEMINI_API_KEY sk-everywhere')
-    expect(run(startLine("claude 'it is'", { unwantedVariables }, front))).toBe(',,it is')
+    expect(run(startLine("A=1 claude 'it is'", { unwantedVariables }, front))).toBe(',,it is')
+    expect(run(startLine('export A="1 2" && claude', { unwantedVariables }, front))).toBe(',,')
     run('set -eU GEMINI_API_KEY')
   }
 

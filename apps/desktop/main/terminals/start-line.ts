@@ -1,3 +1,4 @@
+import { splitCommand } from '@kelvaron/shared'
 import type { ShellKey } from '../agents/agent.ts'
 import { withSwitch } from './agent-command.ts'
 import type { ProvidedCommand } from './session-provider.ts'
@@ -26,7 +27,9 @@ export function startLine(command: string, needs: StartNeeds, front = ''): strin
   const whole = settings ? withSwitch(command, `${settings.option} ${variable ?? quoted(settings.file)}`) : command
   const first = without(unwantedVariables) + keeping(keptKey)
   const isPlain = IS_WINDOWS || (shell && !fish)
-  return first && !isPlain ? `sh -c ${quoted(`${first}exec ${whole}`)}` : first + whole
+  if (!first || isPlain) return first + whole
+  const { before, program, rest } = splitCommand(whole)!
+  return `sh -c ${quoted(`${first}${before}exec ${program.slice(before.length)} ${rest}`.trimEnd())}`
 }
 
 function quoted(text: string): string {

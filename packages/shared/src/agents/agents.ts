@@ -9,7 +9,7 @@ import { opencode, qoder } from './started-only.ts'
 const all = [claude, codex, gemini, qoder, opencode, kimi] as const satisfies readonly AgentFacts[]
 
 type Facts = (typeof all)[number]
-export type AgentKey = Facts['key']
+type AgentKey = Facts['key']
 export type KnownAgent = AgentFacts & { readonly key: AgentKey }
 export const AGENTS: readonly KnownAgent[] = all
 

@@ -1,5 +1,5 @@
 import {
-  agentRowOf,
+  agentOf,
   DEFAULT_AGENT_COMMAND,
   findPreset,
   type PermMode,
@@ -63,7 +63,7 @@ export function formOfPreset(preset: SessionPreset, groupId: string): PresetForm
     sshHost: ssh?.host ?? '',
     sshPort: ssh?.port ? String(ssh.port) : '',
     sshUser: ssh?.user ?? '',
-    ...(type === 'cli' && { cliCmd: agentRowOf(command)?.key ?? 'custom', cliCmdText: command }),
+    ...(type === 'cli' && { cliCmd: agentOf(command)?.key ?? 'custom', cliCmdText: command }),
   }
 }
 

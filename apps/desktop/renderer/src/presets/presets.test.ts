@@ -1,5 +1,5 @@
 import {
-  agentRowOf,
+  agentOf,
   type PresetGroup,
   presetGroupFromStore,
   presetGroupToStore,
@@ -71,7 +71,7 @@ describe('the form', () => {
     ['claude.exe -c', 'claude'],
     ['my-agent', undefined],
     ['', undefined],
-  ])('%s belongs to %s', (command, key) => expect(agentRowOf(command)?.key).toBe(key))
+  ])('%s belongs to %s', (command, key) => expect(agentOf(command)?.key).toBe(key))
 
   test('a login edited without a password keeps the stored one; another kind drops the login', () => {
     const form = formOfPreset(login, 'g')

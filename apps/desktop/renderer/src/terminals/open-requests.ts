@@ -1,5 +1,5 @@
 import {
-  agentRowOf,
+  agentOf,
   collapseSpace,
   commandWithoutKeys,
   findPreset,
@@ -19,7 +19,7 @@ export function requestForAgent(command: string, folder: string, groups: readonl
       kind: 'cli',
       meta: { cmd: command },
       initialCommand: command,
-      label: match?.preset.name ?? agentRowOf(command)?.label ?? commandWithoutKeys(command),
+      label: match?.preset.name ?? agentOf(command)?.label ?? commandWithoutKeys(command),
       permMode: match?.preset.permMode ?? 'confirm',
       ...(match && { presetId: match.preset.id, group: match.group }),
     },

@@ -7,7 +7,7 @@ const AGENT = new RegExp(`^(${KINDS})(?:[-_ ](?:code|cli)\\b.*)?(?:\\.\\w+)?$`, 
 export const INTERPRETER = /^-?(?:node|bun|deno|python[\d.]*|ruby|(?:ba|z|fi|da|k|a)?sh)(?:\.exe)?$/i
 
 /** The agent that runs with this command line. */
-export function agentOfCommand(command: readonly string[]): CliKind | undefined {
+export function agentOfProcess(command: readonly string[]): CliKind | undefined {
   const named = namesOf(command).flatMap((name) => AGENT.exec(name)?.[1]?.toLowerCase() ?? [])[0]
   return CLI_KINDS.find((cli) => cli === named || scriptOf(command)?.includes(`/node_modules/${AGENT_OF[cli].pkg}/`))
 }
