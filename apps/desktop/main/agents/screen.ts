@@ -96,5 +96,8 @@ export const DOWN_AND_ENTER = `${DOWN}\r`
 /** A line drawn over the whole width. */
 export const RULE = /^\s*─{10,}/
 
-/** An edge of a box that is only coloured, as its rows are up to their ends. */
-export const SHADE = /^ {10,}$/
+/**
+ * An edge of a box that is only coloured, as its rows are up to their ends. Terminals draw some emoji wider than agents
+ * think, and a part of them stays there.
+ */
+export const SHADE = /^[ \p{Emoji}\p{Emoji_Component}]{10,}$/u

@@ -75,9 +75,12 @@ test.each([
   expect(reading.findInputBox(view, AGENT_OF[cli].screen)?.text).toMatch(/^!/)
 })
 
-test('the box of Claude Code that shows an old message is still one', () => {
-  const view = ['● Done.', `─── History 1/12 ${'─'.repeat(20)}`, '❯ an old message', '─'.repeat(37)]
-  expect(findInputBox(view)).toMatchObject({ text: 'an old message' })
+test.each([
+  ['History 1/12', '❯ an old message', 'an old message'],
+  ['History 1/12 · ↑ 2 more lines', '  its end', 'its end'],
+])('the box of Claude Code below “%s” is still one', (edge, line, text) => {
+  const view = ['● Done.', `─── ${edge} ${'─'.repeat(20)}`, line, '─'.repeat(37)]
+  expect(findInputBox(view)).toMatchObject({ text })
 })
 
 test('a message that begins with a number is no menu', () => {
@@ -86,10 +89,40 @@ test('a message that begins with a number is no menu', () => {
   expect(findInputBox(box)).toMatchObject({ row: 3, text: '2. and the other' })
   expect(hasOpenMenu(box)).toBe(false)
   expect(hasOpenMenu([...box, '             │ esc close · ↑/↓ read'])).toBe(true)
+  expect(hasOpenMenu([...box, '  reverse-i-search: '])).toBe(true)
   expect(hasOpenMenu(['Which one?', '  1. Red', '❯ 2. Blue'])).toBe(true)
   expect(hasOpenMenu(['│ │ Paste your API key here │ │', '│ (Press Enter to submit, Esc to cancel) │'])).toBe(true)
   expect(
     hasOpenMenu(['› an old message', '  >_ Session status', '  ←/→ tabs · ↑/↓/j/k select · c copy all · esc close']),
   ).toBe(true)
   expect(hasOpenMenu(['My list:', '1. Red', '2. Blue'])).toBe(false)
+})
+
+test('a text that is taller than the box may show a blank line first', () => {
+  const view = [
+    ' ╭────── ↑ 6 more ──────╮',
+    ' │ >                    │',
+    ' │   the end            │',
+    ' ╰──────────────────────╯',
+  ]
+  expect(reading.findInputBox(view, AGENT_OF.kimi.screen)).toMatchObject({ text: 'the end' })
+})
+
+test.each([
+  ['claude', ['─── ↑ 4 more ──────────', '  ', '  ', '  ', '─'.repeat(23)]],
+  ['gemini', ['▄'.repeat(23), ' >   ', '     ', '     ', '▀'.repeat(23)]],
+] as const)('%s: a text of which only blank lines are in sight is still one', (cli, view) => {
+  expect(reading.findInputBox(view, AGENT_OF[cli].screen)?.text).not.toBe('')
+})
+
+test('nor is a numbered line of it a menu, with the arrow at the edge', () => {
+  const view = ['• done', ' '.repeat(20), '› 2. the pictures  ↑', '  3. the footer     ', ' '.repeat(20)]
+  expect(reading.findInputBox(view, AGENT_OF.codex.screen)?.text).toMatch(/^2\. the pictures/)
+  expect(reading.hasOpenMenu(view, AGENT_OF.codex.screen)).toBe(false)
+})
+
+test.each(['👧', '♀️'])('%s, left of an emoji at the edge of a shaded box, hides no box', (part) => {
+  const shaded = [part.padStart(20), '› Ask Codex to do anything', ''].map((row) => row.padEnd(40))
+  const view = ['• Done.', '', ...shaded, '  gpt-5 default']
+  expect(reading.findInputBox(view, AGENT_OF.codex.screen)).toMatchObject({ row: 3, text: '' })
 })

@@ -60,7 +60,8 @@ export interface InputBox {
 /** What its terminal answered after the agent had stopped listening: nobody typed it. */
 const LATE_ANSWER = /^\s*\d+(?:;\d+)+[cR]\s*$/
 
-const SHADED_ROW = /^.{9,}\s$/
+/** Of a text that is taller than the box, an arrow at the edge points to what is out of sight. */
+const SHADED_ROW = /^.{9,}[\s↑↓]$/
 
 /** Status lines under an input box. */
 const LINES_UNDER_BOX = 6
@@ -81,12 +82,19 @@ export function findInputBox(view: readonly string[], rules: ScreenRules): Input
     if (questions.some((pattern) => pattern.test(under.join('\n')))) continue
     const lines = view.slice(start + 1, end).map((line) => line.replaceAll('│', '').trim())
     if (scrolled?.test(view[start] ?? '')) {
-      return { top: start, row: start + 1, column: 2, text: lines.join('\n').trim(), lines }
+      return { top: start, row: start + 1, column: 2, text: textOf(lines), lines }
     }
     const found = promptAt(view, start + 1, boxTop(view, start), rules, prompt)
-    return found && { ...found, lines }
+    // its first line in sight may be a blank one
+    return found && { ...found, text: found.isEmpty ? '' : found.text || textOf(lines.slice(1)), lines }
   }
   return undefined
+}
+
+/** Of a text that is taller than the box, nothing but blank lines may be in sight. */
+function textOf(lines: readonly string[]): string {
+  const text = lines.join('\n')
+  return text.trim() || text
 }
 
 function upperEdge(view: readonly string[], end: number, { upper, prompt, scrolled }: BoxShape): number {
@@ -111,12 +119,12 @@ function promptAt(
   top: number,
   rules: ScreenRules,
   shape: RegExp,
-): Omit<InputBox, 'lines'> | undefined {
+): (Omit<InputBox, 'lines'> & { readonly isEmpty: boolean }) | undefined {
   const line = view[row] ?? ''
   const [, prompt, text] = shape.exec(line) ?? []
   if (prompt === undefined || text === undefined) return undefined
   const isEmpty = isPlaceholder(view, row, rules.placeholders) || LATE_ANSWER.test(text)
-  return { top, text: isEmpty ? '' : text.trim(), row, column: prompt.length }
+  return { top, isEmpty, text: text.trim(), row, column: prompt.length }
 }
 
 /** A selection menu waits for the user. A numbered list in an answer has no cursor before a number. */

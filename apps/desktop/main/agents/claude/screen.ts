@@ -7,7 +7,7 @@ export const screen: ScreenRules = {
       upper: /^\s*─{10,}|^─+ History \d+\/\d+ ─/,
       prompt: /^(❯\s?|(?=!))(.*?)\s*$/,
       lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/,
-      scrolled: /^─+ ↑ \d+ more ─/,
+      scrolled: /^─+ (?:History \d+\/\d+ · )?↑ \d+ more (?:lines )?─/,
     },
   ],
   placeholders: ['❯ Once fixed, send a message', '❯ Send a message to try again'],

@@ -21,7 +21,7 @@ export const screen: ScreenRules = {
   ],
   choice: /entertosubmitanswer/,
   panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
-  sidePanel: /│ esc close · |^ {2}Browsing transcript · /,
+  sidePanel: /│ esc close · |^ {2}(?:Browsing transcript · |reverse-i-search:)/,
   prompts: [
     {
       cli: 'codex',
