@@ -695,6 +695,7 @@ describe('an armed task', () => {
 
   test.each([
     ['the cursor stands before a message', 'fix the bug', true],
+    ['the same in a box that is faint as a whole', '\r\x1b[2m❯ fix the bug\x1b[22m', true],
     ['a placeholder stands in the box', '\x1b[7mf\x1b[27m\x1b[2mix the bug\x1b[22m', false],
   ])('%s: text waits is %s', async (_, text, isUnsent) => {
     const rule = '─'.repeat(40)
