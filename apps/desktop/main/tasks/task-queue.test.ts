@@ -544,6 +544,18 @@ describe('Enter', () => {
     expect(queue.taskQueueGet(T).waitsFor).toBe('letters')
   })
 
+  test('comes once its user has deleted his letters behind a text that is taller than the box', async () => {
+    const { terminal, written } = started('a')
+    await vi.advanceTimersByTimeAsync(100)
+    const boxLines = ['【任务内容】a', '完成标记：前缀 TASK_DONE_ 紧接本任务ID']
+    terminal(T, { hasUnsentInput: true, boxText: '【任务内容】a', boxLines, types: true, typedText: 'and' })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(written).toHaveLength(1)
+    terminal(T, { types: true, typedText: '' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(written.slice(1)).toEqual([ENTER])
+  })
+
   test.each([
     ['sends a command once the agent has read it, and no task joins that', {}, ['/compact', ENTER], 'executing'],
     ['never takes along what its user writes behind a command', { types: true }, ['/compact'], 'executing'],

@@ -520,8 +520,10 @@ export class TaskSubmissions {
 
   /** He has sent the text himself, and writes his next message while the agent works. */
   #isUsersNext(submission: Submission): boolean {
-    const text = this.#agent(submission).boxText
-    return text !== '' && this.#hasTyped(submission) && !isFromPrompt(text)
+    const { boxText, boxLines } = this.#agent(submission)
+    // of a text that is taller than the box, its end is in sight
+    const isOurs = isFromPrompt(boxText) || isFromPrompt(boxLines.join(''))
+    return boxText !== '' && this.#hasTyped(submission) && !isOurs
   }
 
   #agent({ sessionId }: Submission): AgentReading {

@@ -59,7 +59,7 @@ export const WAITS_FOR_USER_TEXTS: Readonly<Record<Exclude<TaskWaitsFor, 'edit' 
   letters: '任务已经放进输入框，里面还有你输入的文字：删掉它们，任务就会自动发送',
   enter: '任务已经放进输入框，CLI 还没有收下它：它闲着的话，在终端里按一次回车',
   sleep: 'CLI 被 Ctrl+Z 挂起了，输入 fg 让它继续',
-  program: '看不到 CLI 的输入框，可能开着编辑器或其它程序，也可能是 Pelora 还不认识这个 CLI',
+  program: '看不到 CLI 的输入框，可能开着菜单、编辑器或其它程序，也可能是 Pelora 还不认识这个 CLI',
 }
 
 /** The tooltip of the button that makes a plan of tasks. */
