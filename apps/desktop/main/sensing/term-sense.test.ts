@@ -211,8 +211,8 @@ test('Codex: titles are no turns, and each round has used what its session has g
     for (const entry of entries) appendFileSync(file, `${JSON.stringify(entry)}\n`)
   }
   write({ type: 'session_meta', payload: {} })
-  const turn = async (thread: string, question: string, answer: string, used: number) => {
-    const info = { total_token_usage: { input_tokens: used, output_tokens: 1 } }
+  const turn = async (thread: string, question: string, answer: string, used: number, cached = 0) => {
+    const info = { total_token_usage: { input_tokens: used, cached_input_tokens: cached, output_tokens: 1 } }
     write({ type: 'turn_context', payload: { model: 'gpt' } }, { payload: { type: 'token_count', info } })
     events.emit(
       hook('CodexNotify', {
@@ -227,13 +227,21 @@ test('Codex: titles are no turns, and each round has used what its session has g
   await turn('title', 'Generate a title', '{"title":"x"}', 4)
   await turn('real', 'a', 'A', 10)
   await vi.waitFor(() => expect(out).toHaveLength(2))
-  await turn('real', 'b', 'B', 25)
+  await turn('real', 'b', 'B', 25, 8)
   await vi.waitFor(() => expect(out).toHaveLength(4))
   expect(out).toEqual([
     'idle',
     { 'tsh_1:1': { question: 'a', detail: 'A', model: 'gpt', tokens: { input: 6, output: 0 }, source: 'l2-codex' } },
     'idle',
-    { 'tsh_1:2': { question: 'b', detail: 'B', model: 'gpt', tokens: { input: 15, output: 0 }, source: 'l2-codex' } },
+    {
+      'tsh_1:2': {
+        question: 'b',
+        detail: 'B',
+        model: 'gpt',
+        tokens: { input: 7, output: 0, cacheRead: 8 },
+        source: 'l2-codex',
+      },
+    },
   ])
   expect(conversations).toEqual(['real', 'real'])
 })

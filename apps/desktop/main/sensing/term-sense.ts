@@ -42,7 +42,7 @@ interface TerminalRounds {
   isReported?: boolean
   /** The prompt that the next end of a turn answers; empty text for one of the task queue. */
   question?: { readonly text: string; readonly at: number }
-  counted?: { readonly since: string; readonly input: number; readonly output: number }
+  counted?: { readonly since: string; readonly tokens: RoundTokens }
 }
 
 interface TermSenseOptions {
@@ -293,10 +293,12 @@ function usedSince(rounds: TerminalRounds, turn: EndedTurn): RoundTokens | undef
   const { tokens, countsSince, countedBefore } = turn
   if (!tokens || !countsSince) return tokens
   // a conversation that was taken up again has used much of it in another terminal
-  const before = rounds.counted?.since === countsSince ? rounds.counted : countedBefore
-  rounds.counted = { since: countsSince, input: tokens.input, output: tokens.output }
+  const before = rounds.counted?.since === countsSince ? rounds.counted.tokens : countedBefore
+  rounds.counted = { since: countsSince, tokens }
   if (!before) return undefined
-  const input = Math.max(0, tokens.input - before.input)
-  const output = Math.max(0, tokens.output - before.output)
-  return input > 0 || output > 0 ? { input, output } : undefined
+  const grown = (now = 0, then = 0) => Math.max(0, now - then)
+  const input = grown(tokens.input, before.input)
+  const output = grown(tokens.output, before.output)
+  const cacheRead = grown(tokens.cacheRead, before.cacheRead)
+  return input + output + cacheRead > 0 ? { input, output, ...(cacheRead > 0 && { cacheRead }) } : undefined
 }

@@ -62,6 +62,6 @@ test('the last turn’s model, and the counts at its end and before it', async (
   })
   expect(await last(used(90))).toEqual({ tokens: { input: 90, output: 7 } })
   expect(await last(meta, counts({ prompt_tokens: 90, cached_input_tokens: 40, completion_tokens: 7 }))).toMatchObject({
-    tokens: { input: 90, output: 7, cacheRead: 40 },
+    tokens: { input: 50, output: 7, cacheRead: 40 },
   })
 })

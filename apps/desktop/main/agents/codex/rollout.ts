@@ -143,7 +143,8 @@ function readCounts(line: string): RoundTokens | undefined {
   const used = info.total_token_usage ?? info
   const cacheRead = used.cached_input_tokens ?? used.cache_read_input_tokens ?? 0
   return {
-    input: used.input_tokens ?? used.prompt_tokens ?? 0,
+    // it counts there with what came from the cache
+    input: (used.input_tokens ?? used.prompt_tokens ?? 0) - cacheRead,
     output: used.output_tokens ?? used.completion_tokens ?? 0,
     ...(cacheRead > 0 && { cacheRead }),
   }
