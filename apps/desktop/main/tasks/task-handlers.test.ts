@@ -47,8 +47,12 @@ test.each<[string, (window: MemoryWindow) => void]>([
   const { taskAddBulk, tasksInEdit } = handlers(undefined, stage)
   await taskAddBulk('tsh_1', [{ title: 'a' }, { title: 'b' }, { title: 'c' }], page)
   const { items } = stage.queue.taskQueueGet('tsh_1')
-  const window = new MemoryHost().createWindow({ title: '', width: 1, height: 1, show: true })
+  const host = new MemoryHost()
+  const openWindow = () => host.createWindow({ title: '', width: 1, height: 1, show: true })
+  const window = openWindow()
   tasksInEdit([items[1]!.id, items[2]!.id], window)
+  // another window knows nothing of that form
+  tasksInEdit([], openWindow())
   stage.finish('tsh_1')
   await vi.advanceTimersByTimeAsync(5000)
   const { queue } = stage

@@ -22,12 +22,16 @@ export function taskHandlers(
   services: TaskHandlerServices,
 ): Handlers<'tasks'> {
   const withFiles = <Input extends TaskPatch>(input: Input): Input => withOwnFiles(input, services.attachmentPath)
-  const editors = new WeakSet<HostWindow>()
+  const inEdit = new Map<HostWindow, readonly string[]>()
+  const setInEdit = (window: HostWindow, taskIds: readonly string[]) => {
+    inEdit.set(window, taskIds)
+    queue.taskQueueSetInEdit([...inEdit.values()].flat())
+  }
   /** A page that is gone can't say that its forms are. */
   const releaseWithPage = (window: HostWindow) => {
-    if (editors.has(window)) return
-    editors.add(window)
-    for (const end of ['loaded', 'pageGone', 'closed'] as const) window.on(end, () => queue.taskQueueSetInEdit([]))
+    if (inEdit.has(window)) return
+    for (const end of ['loaded', 'pageGone', 'closed'] as const) window.on(end, () => setInEdit(window, []))
+    window.on('closed', () => inEdit.delete(window))
   }
   return {
     taskGet(sessionId, follows, page) {
@@ -44,7 +48,7 @@ export function taskHandlers(
     },
     tasksInEdit(taskIds, from) {
       releaseWithPage(from)
-      queue.taskQueueSetInEdit(taskIds)
+      setInEdit(from, taskIds)
     },
     taskRemove: (sessionId, taskIds, page) => followers.answer(page, queue.taskQueueRemove(sessionId, taskIds)),
     taskMove: (sessionId, taskId, delta, page) => followers.answer(page, queue.taskQueueMove(sessionId, taskId, delta)),

@@ -51,6 +51,12 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
     consumed()
   }, [draft, write, consumed])
 
+  // what is about to become a plan must not run before it: its queue waits while the form is on the screen
+  const taken = active ? writing?.prefill?.source?.taskIds : undefined
+  useEffect(() => {
+    void callBridge('tasksInEdit', taken ?? [])
+  }, [taken])
+
   async function runNow(id: string, onlyLeft = false) {
     const answer = await callBridge('planRunNow', id, onlyLeft)
     if (answer?.ok) say('已触发真实执行，正在创建终端…（不影响排程，到点仍会再执行一次）')
@@ -116,22 +122,25 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
    */
   async function saved({ trigger, nextFireAt }: ScheduledPlan) {
     const source = writing?.prefill?.source
+    // before the form goes, or the queue would begin with them
+    if (source) await takeOut(source)
     setWriting(undefined)
     // it may have gone by while the tasks were written
     if (trigger.kind === 'once' && nextFireAt === undefined) {
       say('执行时间已过，不会自动执行：到「历史」里点开它改时间', 'warn')
     }
     void load()
-    if (!source) return
-    const { items = [] } = (await callBridge('taskGet', source.sessionId)) ?? {}
-    const taken = items.filter(({ id }) => source.taskIds.includes(id))
+  }
+  async function takeOut({ sessionId, taskIds }: NonNullable<ScheduleDraft['source']>) {
+    const { items = [] } = (await callBridge('taskGet', sessionId)) ?? {}
+    const taken = items.filter(({ id }) => taskIds.includes(id))
     const waiting = taken.filter(({ status }) => status === 'queued' || status === 'paused')
     if (waiting.length < taken.length) {
       say(`其中 ${taken.length - waiting.length} 项已在原来的清单里执行，到点会再执行一次`, 'warn')
     }
     await callBridge(
       'taskRemove',
-      source.sessionId,
+      sessionId,
       waiting.map(({ id }) => id),
     )
   }
