@@ -9,7 +9,7 @@ import {
 } from '@kelvaron/shared'
 import { describe, expect, test } from 'vitest'
 import { requestForAgent, requestForPane } from '../terminals/open-requests.ts'
-import { paneFromInfo } from '../terminals/panes.ts'
+import { type PaneRecord, paneFromInfo } from '../terminals/panes.ts'
 import {
   formOfPreset,
   isComplete,
@@ -115,13 +115,22 @@ describe('opening', () => {
   const agent = (id: string) =>
     preset(id, { type: 'cli', cwd: 'D:\\Code\\Shop\\', cli: { cmd: 'claude  -c' }, permMode: 'auto' })
 
+  const byHand = (folder: string, presets: readonly PresetGroup[], panes: readonly PaneRecord[] = []) =>
+    requestForAgent('claude -c', folder, { presets, panes })
+
   test('an agent started by hand takes the preset of its folder and command only when there is one', () => {
-    const one = requestForAgent('claude -c', 'd:/code/shop', [group('a', agent('1'))])
+    const one = byHand('d:/code/shop', [group('a', agent('1'))])
     expect(one.opts).toMatchObject({ presetId: '1', label: '1', permMode: 'auto', group: '组a' })
-    const two = requestForAgent('claude -c', 'd:/code/shop', [group('a', agent('1'), agent('2'))])
+    const two = byHand('d:/code/shop', [group('a', agent('1'), agent('2'))])
     expect(two.opts).toMatchObject({ label: 'Claude Code', permMode: 'confirm' })
     expect(two.opts).not.toHaveProperty('presetId')
-    expect(requestForAgent('claude -c', ' ', [group('a', { ...agent('1'), cwd: '' })]).opts.presetId).toBeUndefined()
+    expect(byHand(' ', [group('a', { ...agent('1'), cwd: '' })]).opts.presetId).toBeUndefined()
+  })
+
+  test('an agent at work in another project too is named with its folder', () => {
+    const open = { label: 'Claude Code', cwd: 'D:\\code\\shop' } as PaneRecord
+    const labels = ['d:/code/shop', 'd:/code/blog/', ''].map((folder) => byHand(folder, [], [open]).opts.label)
+    expect(labels).toEqual(['Claude Code', 'Claude Code · blog', 'Claude Code'])
   })
 
   test('a restart after a reload finds command and password in the preset', () => {

@@ -4,22 +4,31 @@ import {
   commandWithoutKeys,
   findPreset,
   folderKey,
+  nameInPath,
   type OpenRequest,
   type PresetGroup,
   requestForPreset,
+  sameFolder,
 } from '@kelvaron/shared'
 import type { PaneRecord } from './panes.ts'
 
 /** An agent started by hand belongs to the one preset with its folder and command, if there is exactly one. */
-export function requestForAgent(command: string, folder: string, groups: readonly PresetGroup[]): OpenRequest {
-  const match = matchCliPreset(command, folder, groups)
+export function requestForAgent(
+  command: string,
+  folder: string,
+  { presets, panes }: { readonly presets: readonly PresetGroup[]; readonly panes: readonly PaneRecord[] },
+): OpenRequest {
+  const match = matchCliPreset(command, folder, presets)
+  const name = agentOf(command)?.label ?? commandWithoutKeys(command)
+  // its questions and its tasks must not pass for those of the other project
+  const isElsewhere = panes.some(({ label, cwd }) => label === name && !sameFolder(cwd, folder))
   return {
     cwd: folder.trim(),
     opts: {
       kind: 'cli',
       meta: { cmd: command },
       initialCommand: command,
-      label: match?.preset.name ?? agentOf(command)?.label ?? commandWithoutKeys(command),
+      label: match?.preset.name ?? (isElsewhere && folder.trim() ? `${name} · ${nameInPath(folder)}` : name),
       permMode: match?.preset.permMode ?? 'confirm',
       ...(match && { presetId: match.preset.id, group: match.group }),
     },

@@ -186,7 +186,7 @@ export class PanelStore extends PageState<PanelState> {
   }
 
   openCliTerminal(command: string, folder: string): Promise<string> {
-    return this.#open(requestForAgent(command, folder, this.state().presets))
+    return this.#open(requestForAgent(command, folder, this.state()))
   }
 
   /** Answers the new terminal's id. Empty when there is none; the user then knows why. */
