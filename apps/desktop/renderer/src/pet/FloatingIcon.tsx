@@ -33,6 +33,8 @@ export function FloatingIcon() {
       aria-label="打开Pelora"
       onPointerDown={(event) => {
         event.preventDefault()
+        // a right click looks for a menu, which there is none of
+        if (event.button !== 0) return
         event.currentTarget.setPointerCapture(event.pointerId)
         press.current = { pointerId: event.pointerId, drag: new PetDrag({ x: event.screenX, y: event.screenY }) }
       }}
