@@ -1,7 +1,9 @@
 import { callBridge } from '../base/bridge.ts'
 import { Button } from '../widgets/Button.tsx'
+import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { Select, SelectBox, SelectItem } from '../widgets/SelectField.tsx'
+import { hasContent } from './block-content.ts'
 import { CLI_LAUNCH_OPTIONS, cliLabelOf, launchOptionOf } from './cli-launch-options.ts'
 import type { PlanEditing } from './plan-editing.ts'
 import { type PlanForm, type PresetChoice, withChoice, withMode } from './plan-form.ts'
@@ -116,7 +118,8 @@ interface CustomTerminalProps {
   readonly onChange: (change: Partial<PlanForm>) => void
 }
 
-function CustomTerminal({ form: { cliCmd, cwd }, onChange }: CustomTerminalProps) {
+function CustomTerminal({ form: { cliCmd, cwd, tasks }, onChange }: CustomTerminalProps) {
+  const isMissing = !cwd.trim()
   const kind = launchOptionOf(cliCmd)
   const commands = kind.commands.map(({ cmd, desc }) => ({ value: cmd as string, label: `${cmd}（${desc}）` }))
   const isKnown = commands.some(({ value }) => value === cliCmd)
@@ -148,9 +151,10 @@ function CustomTerminal({ form: { cliCmd, cwd }, onChange }: CustomTerminalProps
       </div>
       <div className="line">
         <input
-          className="field field--l mono"
+          // an empty form isn't wrong yet
+          className={classNames('field field--l mono', isMissing && tasks.some(hasContent) && 'is-bad')}
           aria-label="执行目录"
-          aria-invalid={!cwd.trim()}
+          aria-invalid={isMissing}
           title="任务在这里运行：CLI 的工作目录。选预设会话会自动带出它的目录"
           placeholder="执行目录（任务会在这个目录下运行）"
           value={cwd}
