@@ -1,3 +1,5 @@
+import { withoutUnseen } from './copied.ts'
+
 /** The form in which addresses of one endpoint are equal, however they were written. */
 export function normalizeUrl(address: string): string {
   return address.trim().replace(/\/+$/, '').toLowerCase()
@@ -5,7 +7,8 @@ export function normalizeUrl(address: string): string {
 
 /** `deepseek-flash[1M]`: the name, and the context window that is declared with it. */
 export function splitModelDecl(model: string): { readonly base: string; readonly decl: string } {
-  const [, base = '', decl = ''] = /^(.*?)(\[[^\]]+\])$/s.exec(model.trim()) ?? [undefined, model.trim()]
+  const name = withoutUnseen(model)
+  const [, base = name, decl = ''] = /^(.*?)(\[[^\]]+\])$/s.exec(name) ?? []
   return { base: base.trim(), decl }
 }
 

@@ -28,7 +28,8 @@ export type ProviderSource = ReadBy<typeof providerSource>
 
 /** Only an agent that asks for several models understands a context window behind a name; others would ask for it. */
 export function modelNameFor(cli: CliKind, model: string): string {
-  return factsOf(cli).providers.tiers ? model.trim() : splitModelDecl(model).base
+  const { base, decl } = splitModelDecl(model)
+  return factsOf(cli).providers.tiers ? base + decl : base
 }
 
 /** What makes or changes an entry. */

@@ -28,6 +28,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { openWriteState, protectWriteState, storedWriteState } from './cli-provider-write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
+import { baseOf } from './provider-models.ts'
 
 const log = logOf('CliProviders')
 
@@ -102,7 +103,7 @@ export class CliProviderStore {
   /** With an id: changes that entry. What is missing is cleared, except for the key, the model aliases and the source. */
   providerUpsert(input: ProviderInput): ProviderResult {
     const { name = '', baseUrl: address = '', model = '', apiKeyPlain: key = '' } = input
-    const baseUrl = address.replace(/\/+$/, '')
+    const baseUrl = baseOf({ ...input, baseUrl: address })
     if (name === '') return refuse('名称必填')
     if (!isUsableAddress(baseUrl)) return refuse('Base URL 必须以 http(s):// 开头')
     if (key !== '' && !this.#crypto.available()) return refuse('系统安全存储不可用，无法保存 API Key')

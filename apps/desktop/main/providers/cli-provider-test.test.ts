@@ -2,7 +2,7 @@ import type { CliKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { fetchProviderBalance } from './cli-provider-balance.ts'
 import { testProvider } from './cli-provider-test.ts'
-import { authHeaders, listModels, modelListUrls } from './provider-models.ts'
+import { authHeaders, baseOf, listModels, modelListUrls } from './provider-models.ts'
 import { TestVendor, type VendorReply } from './vendor.test-support.ts'
 import { VendorRequests } from './vendor-requests.ts'
 
@@ -121,6 +121,19 @@ describe('a connection test', () => {
     vendor.reply = (question) => (question.path === there ? json(ANSWER) : { status: 404 })
     const expected = `Base URL 不对：${detail.replaceAll('HOST', vendor.url)}`
     expect(await ask({ cli, baseUrl: vendor.url + path })).toMatchObject({ ok: false, detail: expected })
+  })
+
+  test.each<[CliKind, string, string]>([
+    ['claude', '/x/v1/messages', '/x'],
+    ['claude', '/v1/chat/completions', '/v1/chat/completions'],
+    ['codex', '/v1/responses', '/v1'],
+    ['kimi', '/v4/chat/completions', '/v4'],
+    ['gemini', '/v1beta', ''],
+    ['gemini', '/v1beta/models/pro:generateContent?key=1', ''],
+    ['kimi', '/v1beta', '/v1beta'],
+    ['claude', '/v1', '/v1'],
+  ])('%s needs of %j only %j', (cli, address, base) => {
+    expect(baseOf({ cli, baseUrl: vendor.url + address })).toBe(vendor.url + base)
   })
 
   test('Gemini’s model has to be in the list', async () => {

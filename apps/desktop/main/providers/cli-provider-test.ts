@@ -1,6 +1,7 @@
 import { isUsableAddress, type ProviderRequestAttempt, type ProviderTestResult, splitModelDecl } from '@kelvaron/shared'
 import {
   authHeaders,
+  baseOf,
   type Endpoint,
   joinV1,
   keyFault,
@@ -26,7 +27,7 @@ interface TestOptions extends Endpoint {
  */
 export async function testProvider(vendor: VendorRequests, given: TestOptions): Promise<ProviderTestResult> {
   const requests = vendor.forOnePress()
-  const endpoint = { ...given, baseUrl: given.baseUrl.trim() }
+  const endpoint = { ...given, baseUrl: baseOf(given) }
   const refuse = (detail: string) => ({ ok: false, detail, attempts: [] })
   if (!isUsableAddress(endpoint.baseUrl)) return refuse('Base URL 不合法（要以 http(s):// 开头）')
   if (endpoint.apiKey === '') return refuse('没有 API Key 可测，请先填写（换了地址时，已存的密钥不会发过去）')
@@ -68,7 +69,7 @@ export async function testProvider(vendor: VendorRequests, given: TestOptions): 
 
 /** The endpoint is fine, but the agent would never find it. */
 function wrongAddressText(baseUrl: string, asked: string, found: string): string {
-  const added = asked.slice(baseUrl.replace(/\/+$/, '').length)
+  const added = asked.slice(baseUrl.length)
   return found.endsWith(added)
     ? `Base URL 不对：应为 ${found.slice(0, -added.length)}（CLI 会自己接上 ${added}）`
     : `Base URL 不对：CLI 请求的是 ${asked}，而接口在 ${found}`
@@ -87,14 +88,12 @@ function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
   const { form, addsVersion } = protocolOf(endpoint)
   const headers = authHeaders(endpoint)
   if (form === 'generateContent') {
-    const url = `${baseUrl.replace(/\/+$/, '')}/v1beta/models?pageSize=1000`
-    return [{ method: 'GET', url, headers, apiKey }]
+    return [{ method: 'GET', url: `${baseUrl}/v1beta/models?pageSize=1000`, headers, apiKey }]
   }
-  const base = baseUrl.replace(/\/+$/, '')
   const chat = { model, max_tokens: 1, messages: [{ role: 'user', content: 'ping' }] }
   const body = form === 'responses' ? { model, input: 'ping', max_output_tokens: 16 } : chat
-  const withV1 = joinV1(base, `v1/${form}`)
-  const own = { always: `${base}/v1/${form}`, 'where missing': withV1, never: `${base}/${form}` }[addsVersion]
-  const urls = [...new Set([own, withV1, joinV1(base, form)])]
+  const withV1 = joinV1(baseUrl, `v1/${form}`)
+  const own = { always: `${baseUrl}/v1/${form}`, 'where missing': withV1, never: `${baseUrl}/${form}` }[addsVersion]
+  const urls = [...new Set([own, withV1, joinV1(baseUrl, form)])]
   return urls.map((url) => ({ method: 'POST', url, headers, body, apiKey, isForModel: url === own }))
 }

@@ -35,6 +35,15 @@ export function protocolOf(endpoint: Pick<Endpoint, 'cli' | 'kimiType'>): Protoc
   return AGENT_OF[endpoint.cli].providers.speaks(endpoint)
 }
 
+/** Vendors' examples show an interface's whole address, and the agent adds its end by itself. */
+export function baseOf(endpoint: Pick<Endpoint, 'cli' | 'kimiType' | 'baseUrl'>): string {
+  const { form, addsVersion } = protocolOf(endpoint)
+  const address = endpoint.baseUrl.trim().replace(/\/+$/, '')
+  if (form === 'generateContent') return address.replace(/\/v1beta(?:\/models\b.*)?$/, '')
+  const end = addsVersion === 'never' ? `/${form}` : `/v1/${form}`
+  return address.endsWith(end) ? address.slice(0, -end.length) : address
+}
+
 /** The key in the forms in which the agent, or a gateway before the vendor, wants it. */
 export function authHeaders(endpoint: Endpoint): Record<string, string> {
   const { baseUrl, apiKey } = endpoint
@@ -112,7 +121,7 @@ export async function probeModels(requests: VendorRequests, endpoint: Endpoint):
 
 /** Best effort: many relays have no such list. */
 export async function listModels(requests: VendorRequests, given: Endpoint): Promise<ModelListResult> {
-  const endpoint = { ...given, baseUrl: given.baseUrl.trim() }
+  const endpoint = { ...given, baseUrl: baseOf(given) }
   const refuse = (error: string) => ({ ok: false, models: [], error })
   if (!isUsableAddress(endpoint.baseUrl)) return refuse('Base URL 不合法（要以 http(s):// 开头）')
   if (endpoint.apiKey === '') return refuse('没有 API Key，无法获取模型列表')

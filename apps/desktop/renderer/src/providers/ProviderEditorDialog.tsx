@@ -187,6 +187,9 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
             placeholder="https://…"
             spellCheck={false}
             onText={(baseUrl) => changeEndpoint({ baseUrl })}
+            onBlur={() => {
+              if (endpoint.baseUrl !== form.baseUrl) changeEndpoint({ baseUrl: endpoint.baseUrl })
+            }}
           />
           <KeyField
             entry={isOwnKey ? entry : undefined}

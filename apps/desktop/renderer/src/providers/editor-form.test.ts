@@ -14,12 +14,16 @@ import {
 const filled: EditorForm = {
   ...formOf(undefined, []),
   name: ' 网关 ',
-  baseUrl: ' https://g.example/ ',
+  baseUrl: 'BASE_URL="https://g.example/"',
   model: 'big[1M] ',
 }
 
 it('writes all four tiers, and those left empty follow the default model', () => {
-  const form = { ...filled, apiKey: ' sk-1\n', tiers: { ...filled.tiers, HAIKU: { model: 'small', name: '小' } } }
+  const form = {
+    ...filled,
+    apiKey: ' Bearer sk-1\n',
+    tiers: { ...filled.tiers, HAIKU: { model: 'small', name: '小' } },
+  }
   const input = inputOf(form, 'claude', undefined)
   expect(input).toMatchObject({ name: '网关', baseUrl: 'https://g.example/', model: 'big[1M]', apiKeyPlain: 'sk-1' })
   expect(input.aliasModels).toEqual({

@@ -1,5 +1,7 @@
 import {
   type CliKind,
+  copiedAddress,
+  copiedKey,
   factsOf,
   isUsableAddress,
   keyFits,
@@ -106,7 +108,7 @@ export function withContextWindow(model: string, isLarge: boolean): string {
 /** What is missing before the entry can be saved; empty when nothing is. */
 export function formFault(form: EditorForm, canKeepKeys: boolean): string {
   if (form.name.trim() === '') return '名称必填'
-  if (!isUsableAddress(form.baseUrl.trim())) return 'Base URL 必须以 http(s):// 开头'
+  if (!isUsableAddress(copiedAddress(form.baseUrl))) return 'Base URL 必须以 http(s):// 开头'
   if (form.model.trim() === '') return '默认模型必填'
   if (form.apiKey?.trim() && !canKeepKeys) return '系统安全存储不可用，无法保存 API Key'
   return ''
@@ -130,9 +132,9 @@ export function endpointOf(form: EditorForm, cli: CliKind, id: string | undefine
   return {
     cli,
     id,
-    baseUrl: form.baseUrl.trim(),
+    baseUrl: copiedAddress(form.baseUrl),
     kimiType: factsOf(cli).providers.protocols ? form.kimiType : undefined,
-    apiKeyPlain: form.apiKey?.trim() || undefined,
+    apiKeyPlain: copiedKey(form.apiKey ?? '') || undefined,
   }
 }
 

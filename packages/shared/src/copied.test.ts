@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { copiedAddress, copiedKey } from './copied.ts'
+
+test.each([
+  [' https://api.test/v1/ ', 'https://api.test/v1/'],
+  ['\u200bhttps://api.test/v1\u200b', 'https://api.test/v1'],
+  ['export ANTHROPIC_BASE_URL="https://api.test/anthropic"', 'https://api.test/anthropic'],
+  ['"base_url": "https://api.test/v1",', 'https://api.test/v1'],
+  ['接口地址：https://api.test/v1。', 'https://api.test/v1'],
+  ['https://api.test/v1,', 'https://api.test/v1'],
+  ['http://ann:pass@10.0.0.8:3000/a,b', 'http://ann:pass@10.0.0.8:3000/a,b'],
+  ['api.test/v1', 'api.test/v1'],
+  ['https://', 'https://'],
+])('the address in %j is %j', (text, address) => expect(copiedAddress(text)).toBe(address))
+
+test.each([
+  ' sk-a.b/c+d== \n',
+  '\u200bsk-a.b/c+d==\ufeff',
+  '"sk-a.b/c+d==",',
+  '“sk-a.b/c+d==”',
+  'Bearer sk-a.b/c+d==',
+  'Authorization: Bearer sk-a.b/c+d==',
+  'x-api-key: sk-a.b/c+d==',
+  'export ANTHROPIC_API_KEY=sk-a.b/c+d==',
+  'setx ANTHROPIC_API_KEY "sk-a.b/c+d=="',
+  '"ANTHROPIC_AUTH_TOKEN": "sk-a.b/c+d==",',
+  "api_key='sk-a.b/c+d=='",
+])('the key in %j', (text) => expect(copiedKey(text)).toBe('sk-a.b/c+d=='))
+
+test.each(['user:KEY=1', 'two words', 'sk-…', 'Bearer', ''])('%j may be a key as it is', (text) => {
+  expect(copiedKey(text)).toBe(text)
+})
