@@ -117,8 +117,10 @@ describe('a connection test', () => {
     ['claude', '', '/messages', 'CLI 请求的是 HOST/v1/messages，而接口在 HOST/messages'],
     ['codex', '/', '/v1/responses', '应为 HOST/v1（CLI 会自己接上 /responses）'],
     ['kimi', '', '/v1/chat/completions', '应为 HOST/v1（CLI 会自己接上 /chat/completions）'],
+    ['gemini', '/v1', '/v1beta/models', '应为 HOST（CLI 会自己接上 /v1beta/models）'],
   ])('%s with %j finds nothing where it will ask, and the right address is named', async (cli, path, there, detail) => {
-    vendor.reply = (question) => (question.path === there ? json(ANSWER) : { status: 404 })
+    const answer = { ...ANSWER, models: [{ name: 'm' }] }
+    vendor.reply = ({ path: asked }) => (asked.split('?')[0] === there ? json(answer) : { status: 404 })
     const expected = `Base URL 不对：${detail.replaceAll('HOST', vendor.url)}`
     expect(await ask({ cli, baseUrl: vendor.url + path })).toMatchObject({ ok: false, detail: expected })
   })
@@ -134,6 +136,11 @@ describe('a connection test', () => {
     ['claude', '/v1', '/v1'],
   ])('%s needs of %j only %j', (cli, address, base) => {
     expect(baseOf({ cli, baseUrl: vendor.url + address })).toBe(vendor.url + base)
+  })
+
+  test('a model that isn’t there is told in the vendor’s words, not in those of the next address', async () => {
+    vendor.reply = ({ path }) => json({ error: { message: path === '/v1/messages' ? 'no model m' : 'no page' } }, 404)
+    expect((await ask()).detail).toContain('对方的说明：no model m')
   })
 
   test('Gemini’s model has to be in the list', async () => {

@@ -52,7 +52,9 @@ export async function testProvider(vendor: VendorRequests, given: TestOptions): 
     attempts.push(attempt)
     if (!isElsewhere(attempt) || requests.isOver) break
   }
-  const last = attempts.at(-1)
+  // where none is right, the agent's own address says most: it may only be the model that isn't there
+  const isNowhere = attempts.every((attempt) => attempt.status === 404)
+  const last = attempts.at(isNowhere ? 0 : -1)
   // who waits for a host that says nothing has waited long enough
   const isEnough = last?.status === null || requests.isOver
   const models = given.withModels === false || isEnough ? undefined : await probeModels(requests, endpoint)
@@ -71,7 +73,7 @@ export async function testProvider(vendor: VendorRequests, given: TestOptions): 
 function wrongAddressText(baseUrl: string, asked: string, found: string): string {
   const added = asked.slice(baseUrl.length)
   return found.endsWith(added)
-    ? `Base URL 不对：应为 ${found.slice(0, -added.length)}（CLI 会自己接上 ${added}）`
+    ? `Base URL 不对：应为 ${found.slice(0, -added.length)}（CLI 会自己接上 ${added.replace(/\?.*/, '')}）`
     : `Base URL 不对：CLI 请求的是 ${asked}，而接口在 ${found}`
 }
 
@@ -88,7 +90,8 @@ function requestCandidates(endpoint: Endpoint, model: string): VendorRequest[] {
   const { form, addsVersion } = protocolOf(endpoint)
   const headers = authHeaders(endpoint)
   if (form === 'generateContent') {
-    return [{ method: 'GET', url: `${baseUrl}/v1beta/models?pageSize=1000`, headers, apiKey }]
+    const bases = new Set([baseUrl, baseUrl.replace(/\/v1$/, '')])
+    return [...bases].map((base) => ({ method: 'GET', url: `${base}/v1beta/models?pageSize=1000`, headers, apiKey }))
   }
   const chat = { model, max_tokens: 1, messages: [{ role: 'user', content: 'ping' }] }
   const body = form === 'responses' ? { model, input: 'ping', max_output_tokens: 16 } : chat

@@ -41,6 +41,7 @@ test.each([
     '打不开私钥文件 /k',
   ],
   ['may be read by others', asks(`Load key "/k": bad permissions\n${password}`), 'chmod 600'],
+  ['is the public one', asks(`Load key "/k.pub": bad permissions\n${password}`), '/k.pub 不是 ssh 能用的私钥'],
   ["is PuTTY's", asks(`Load key "/k.ppk": error in libcrypto\n${password}`), '/k.ppk 不是 ssh 能用的私钥'],
   ['is unknown to the server', asks(password), '服务器不认这把私钥'],
   [

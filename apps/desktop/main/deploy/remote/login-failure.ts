@@ -60,7 +60,8 @@ function keyFailure(output: string): string {
   const [, missing] = /Identity file (.+) not accessible/.exec(output) ?? []
   if (missing) return `打不开私钥文件 ${missing}——检查「私钥路径」有没有写对`
   const [, path, reason] = /Load key "(.+)": ([^\r\n]+)/.exec(output) ?? []
-  if (reason === 'bad permissions') {
+  // others may read a public key, and it is none to log in with
+  if (reason === 'bad permissions' && !path?.endsWith('.pub')) {
     const how = process.platform === 'win32' ? '在「属性 › 安全 › 高级」里禁用继承，只留自己' : 'chmod 600'
     return `私钥文件 ${path} 别人也能读，ssh 不肯用它——改成只有自己能读（${how}）后再试`
   }
