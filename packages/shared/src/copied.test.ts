@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest'
-import { copiedAddress, copiedKey } from './copied.ts'
+import { copiedAddress, copiedKey, copiedLogin, copiedPath } from './copied.ts'
+
+test.each([
+  [' /srv/app\u200b ', '/srv/app'],
+  ['"D:\\my code"', 'D:\\my code'],
+  ['\u202aC:\\Users\\lin\\.ssh\\id_rsa', 'C:\\Users\\lin\\.ssh\\id_rsa'],
+  ["'~/my code'", '~/my code'],
+  ["/srv/lin's", "/srv/lin's"],
+  ['"', '"'],
+])('the path %j is %j', (text, path) => expect(copiedPath(text)).toBe(path))
 
 test.each([
   [' https://api.test/v1/ ', 'https://api.test/v1/'],
@@ -30,3 +39,17 @@ test.each([
 test.each(['user:KEY=1', 'two words', 'sk-…', 'Bearer', ''])('%j may be a key as it is', (text) => {
   expect(copiedKey(text)).toBe(text)
 })
+
+test.each([
+  [' dev.test ', { host: 'dev.test' }],
+  ['root@10.0.0.8', { host: '10.0.0.8', user: 'root' }],
+  ['10.0.0.8:2222', { host: '10.0.0.8', port: 2222 }],
+  ['ssh -p 2222 root@dev.test', { host: 'dev.test', user: 'root', port: 2222 }],
+  ['ssh root@dev.test -p 2222', { host: 'dev.test', user: 'root', port: 2222 }],
+  ['ssh -i "my key.pem" ubuntu@dev.test', { host: 'dev.test', user: 'ubuntu', keyPath: 'my key.pem' }],
+  ['ssh://root@dev.test:2222/', { host: 'dev.test', user: 'root', port: 2222 }],
+  ['lin@corp.test@10.0.0.8', { host: '10.0.0.8', user: 'lin@corp.test' }],
+  ['2001:db8::1', { host: '2001:db8::1' }],
+  ['ssh -p 22 -L 80:b:80 dev', { host: 'ssh -p 22 -L 80:b:80 dev' }],
+  ['', { host: '' }],
+])('the login %j is %j', (text, login) => expect(copiedLogin(text)).toEqual(login))

@@ -1,9 +1,12 @@
 import { homedir } from 'node:os'
-import { isAbsolute, join, resolve } from 'node:path'
+import { resolve } from 'node:path'
+import { copiedPath } from '@kelvaron/shared'
 
-/** A folder as a person writes it: `~` is the home folder, where a path without a root begins too. */
+/**
+ * A folder as a person writes it: `~` is the home folder, where a path without a root begins too. Each folder has one
+ * form, since reports are kept by it.
+ */
 export function typedFolder(folder: string, home = homedir()): string {
-  const trimmed = folder.trim()
-  if (/^~(?=$|[/\\])/.test(trimmed)) return join(home, trimmed.slice(1))
-  return !trimmed || isAbsolute(trimmed) ? trimmed : resolve(home, trimmed)
+  const path = copiedPath(folder)
+  return path && resolve(home, path.replace(/^~(?=$|[/\\])/, '.'))
 }

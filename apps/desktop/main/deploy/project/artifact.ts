@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
-import type { ProjectProfile } from '@kelvaron/shared'
+import { copiedPath, type ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, isWithin, pathWithin, realPath, statsOf } from '../../kit/folder-look.ts'
 import { keptNames } from '../remote/kept-names.ts'
 import { consoleText } from './local-build.ts'
@@ -215,7 +215,7 @@ function located(path: string): ArtifactLocation {
 
 /** What the user has named: a full path, or one seen from the project. */
 export function artifactAt(projectDir: string, typed: string): ArtifactLocation | undefined {
-  const name = typed.trim()
+  const name = copiedPath(typed)
   if (!name) return undefined
   const path = isAbsolute(name) ? name : join(projectDir, name)
   return exists(path) ? located(path) : resolveArtifactPattern(projectDir, name)

@@ -4,7 +4,14 @@ import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
 import { isEdited, useLeaving } from '../widgets/Leaving.tsx'
 import { TextField } from '../widgets/TextField.tsx'
-import { formOfServer, missingLogin, type ServerForm, serverOfForm, testServerConnection } from './server-logins.ts'
+import {
+  formOfServer,
+  missingLogin,
+  type ServerForm,
+  serverOfForm,
+  testServerConnection,
+  withCopiedLogin,
+} from './server-logins.ts'
 import { TestOutcome } from './TestOutcome.tsx'
 
 interface ServerEditorProps {
@@ -93,6 +100,7 @@ export function ServerEditor({ server, onSave, onBack }: ServerEditorProps) {
               value={form.host}
               placeholder="如 203.0.113.10"
               onText={(host) => change({ host })}
+              onBlur={() => setForm(withCopiedLogin)}
             />
             <TextField label="账号" mono value={form.user} placeholder="root" onText={(user) => change({ user })} />
             <TextField

@@ -23,6 +23,12 @@ test('keeps a saved password that nobody typed anew, and drops it with the kind 
   expect(withKey).not.toHaveProperty('passwordSet')
 })
 
+test('takes a login as its console shows it', async () => {
+  const form = { ...formOfServer(undefined), host: 'ssh -i k.pem -p 2222 ubuntu@dev.test' }
+  const login = { host: 'dev.test', user: 'ubuntu', port: 2222, authType: 'key', keyPath: 'k.pem' }
+  expect(await serverOfForm(form, undefined)).toMatchObject(login)
+})
+
 test('offers the SSH sessions that the terminals know, and asks for them only when the page knows none', async () => {
   const ssh = { host: 'a.example', user: 'lin', passwordEnc: 'blob' }
   stubStorage({ 'kelvaron-term-presets': [{ id: 'g', name: '', sessions: [{ id: 's', name: '', type: 'ssh', ssh }] }] })

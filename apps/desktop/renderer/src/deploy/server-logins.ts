@@ -1,4 +1,6 @@
 import {
+  copiedLogin,
+  copiedPath,
   type DeployServer,
   type PresetGroup,
   presetGroupFromStore,
@@ -62,6 +64,13 @@ export function formOfServer(server: Partial<DeployServer> | undefined): ServerF
   }
 }
 
+/** Puts a pasted login into its fields. */
+export function withCopiedLogin(form: ServerForm): ServerForm {
+  const { keyPath, ...login } = copiedLogin(form.host)
+  if (login.host === form.host) return form
+  return { ...form, ...login, ...(keyPath && { authType: 'key', keyPath }) }
+}
+
 /** What a login can't do without, by its labels. Its name is only for the user. */
 export function missingLogin({ host, user }: ServerForm): string[] {
   return [...(host.trim() ? [] : ['主机']), ...(user.trim() ? [] : ['账号'])]
@@ -71,17 +80,18 @@ export function missingLogin({ host, user }: ServerForm): string[] {
  * The login that the form describes, also for a test before it is saved. Only the main process can lock a password away;
  * where it can't, the earlier one stays. What belongs to the other kind of login goes.
  */
-export async function serverOfForm(form: ServerForm, earlier: DeployServer | undefined): Promise<DeployServer> {
+export async function serverOfForm(given: ServerForm, earlier: DeployServer | undefined): Promise<DeployServer> {
+  const form = withCopiedLogin(given)
   const { authType } = form
   const isKey = authType === 'key'
   const typed = isKey ? form.passphrase : form.password
   const fresh = typed ? (await callBridge('safeEncrypt', typed))?.data : ''
   const blob = fresh || (isKey ? earlier?.passphraseEnc : earlier?.sshPasswordEnc)
-  const keyPath = form.keyPath.trim()
+  const keyPath = copiedPath(form.keyPath)
   return {
     id: earlier?.id || `s-${Date.now()}`,
     name: form.name.trim(),
-    host: form.host.trim(),
+    host: form.host,
     port: form.port,
     user: form.user.trim(),
     authType,

@@ -11,7 +11,7 @@ import { useOutsidePress } from '../widgets/layers.ts'
 import { SelectField, SelectItem } from '../widgets/SelectField.tsx'
 import { TextField } from '../widgets/TextField.tsx'
 import { showToast } from '../widgets/toasts.ts'
-import { isComplete, type PresetForm, withLogin } from './preset-form.ts'
+import { isComplete, type PresetForm, withCopiedLogin, withLogin } from './preset-form.ts'
 import { OTHER_TAG_COLOR, SESSION_COLOR_TAGS } from './preset-types.ts'
 
 const KINDS = [
@@ -179,6 +179,7 @@ function SshFields({ form, isEditing, onChange }: SshFieldsProps) {
           value={form.sshHost}
           placeholder="如 192.168.1.20 或 dev.example.com"
           onText={(sshHost) => onChange(withLogin(form, { sshHost }))}
+          onBlur={() => onChange(withCopiedLogin(form))}
         />
         <TextField
           label="端口"

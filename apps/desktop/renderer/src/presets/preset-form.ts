@@ -1,5 +1,7 @@
 import {
   agentOf,
+  copiedLogin,
+  copiedPath,
   DEFAULT_AGENT_COMMAND,
   findPreset,
   type PermMode,
@@ -84,6 +86,12 @@ export function withLogin(form: PresetForm, change: { sshHost?: string; sshUser?
   return isOwnName ? next : { ...next, name: loginName(next) }
 }
 
+/** Puts a pasted login into its fields. A key has none here: then all of it stays where it is seen. */
+export function withCopiedLogin(form: PresetForm): PresetForm {
+  const { host, user = form.sshUser, port = form.sshPort, keyPath } = copiedLogin(form.sshHost)
+  return keyPath ? form : { ...withLogin(form, { sshHost: host, sshUser: user }), sshPort: String(port) }
+}
+
 function loginName({ sshHost, sshUser }: PresetForm): string {
   const [host, user] = [sshHost.trim(), sshUser.trim()]
   return host && user ? `${user}@${host}` : host
@@ -96,7 +104,8 @@ export function isComplete(form: PresetForm): boolean {
 }
 
 /** Only what belongs to the chosen kind is kept: changing the kind drops the other one's login and password. */
-export function presetOfForm(form: PresetForm, id: string, passwordEnc: string | undefined): SessionPreset {
+export function presetOfForm(given: PresetForm, id: string, passwordEnc: string | undefined): SessionPreset {
+  const form = withCopiedLogin(given)
   const { type, color, permMode } = form
   const port = Number(form.sshPort)
   const user = form.sshUser.trim()
@@ -104,7 +113,7 @@ export function presetOfForm(form: PresetForm, id: string, passwordEnc: string |
     id,
     name: form.name.trim(),
     command: form.command.trim(),
-    cwd: form.cwd.trim(),
+    cwd: copiedPath(form.cwd),
     color,
     type,
     permMode,

@@ -87,6 +87,15 @@ describe('the form', () => {
     expect(withLogin({ ...typed, name: '开发机' }, { sshHost: 'other' }).name).toBe('开发机')
   })
 
+  test('a login may be pasted as its console shows it', () => {
+    const saved = (sshHost: string) =>
+      presetOfForm(withLogin({ ...newPresetForm('g'), type: 'ssh' }, { sshHost }), '1', undefined)
+    const ssh = { host: 'dev', user: 'root', port: 2222 }
+    expect(saved('ssh -p 2222 root@dev')).toMatchObject({ name: 'root@dev', ssh })
+    const withKey = 'ssh -i k.pem root@dev'
+    expect(saved(withKey).ssh, 'a key that nobody would use isn’t dropped unseen').toEqual({ host: withKey })
+  })
+
   test('a running terminal becomes a form that lacks only its name', () => {
     const ssh = { cwd: '', kind: 'ssh', meta: { host: 'h', port: 2222 }, permMode: 'auto' } as const
     const form = presetDraftFromSession(ssh, 'g')
