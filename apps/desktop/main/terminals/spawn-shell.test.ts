@@ -28,9 +28,9 @@ test.each<[string, ShellRequest, SshClients, string[]]>([
 test.each<[ShellRequest, string]>([
   [{ shellBin: 'cmd.exe' }, '不允许的程序: cmd.exe'],
   [{ kind: 'ssh', meta: {} }, '缺少主机地址'],
-  [{ kind: 'ssh', meta: { host: '-oProxyCommand=touch /tmp/x' } }, '缺少主机地址'],
-  [{ kind: 'ssh', meta: { host: 'web-01', user: '-l' } }, '缺少主机地址'],
-  [{ kind: 'ssh', meta: { host: 'web 01' } }, '缺少主机地址'],
+  [{ kind: 'ssh', meta: { host: '-oProxyCommand=touch /tmp/x' } }, '主机只填名称或地址'],
+  [{ kind: 'ssh', meta: { host: 'web-01', user: '-l' } }, '账号只填用户名'],
+  [{ kind: 'ssh', meta: { host: 'ssh -L 80:b:80 web' } }, '主机只填名称或地址'],
 ])('%j is refused', (request, message) => {
   expect(() => resolveSpawnShell(request, both)).toThrow(message)
 })

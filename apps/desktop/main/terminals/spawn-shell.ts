@@ -49,7 +49,10 @@ function clientWith(shellBin: string | undefined, shellArgs: string[]): SpawnPro
 export function sshTarget(meta: TerminalMeta): string {
   const host = (meta.host ?? '').trim()
   const user = (meta.user ?? '').trim()
-  if (!host || !isPlainWord(host) || !isPlainWord(user)) throw new Error('缺少主机地址')
+  if (!host) throw new Error('缺少主机地址')
+  if (!isPlainWord(host) || !isPlainWord(user)) {
+    throw new Error('主机只填名称或地址，账号只填用户名；ssh 命令里的其它参数请写进 ~/.ssh/config')
+  }
   return user ? `${user}@${host}` : host
 }
 

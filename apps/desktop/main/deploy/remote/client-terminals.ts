@@ -45,9 +45,11 @@ export function clientOpener(
 ): OpenClient {
   return ({ program, args, folder = '', server, password, label, idleTimeoutMs = 0, onOutput, onExit }) => {
     const { host, port, user, authType, keyPath } = server
+    // the pseudo-terminal of Windows finds nothing by a bare name
+    const shellBin = findOpenSsh(program)
+    if (!shellBin) throw new Error(`未找到 ${program} 客户端`)
     const { sessionId } = terminals.shellStreamSpawn(NOBODY, folder, {
-      // the pseudo-terminal of Windows finds nothing by a bare name
-      shellBin: findOpenSsh(program) ?? `${program}.exe`,
+      shellBin,
       shellArgs: args,
       kind: 'ssh',
       meta: { host, port, user, ...(authType === 'key' && keyPath && { keyPath }), ...(password && { password }) },

@@ -58,3 +58,9 @@ test('a lost login is replaced, and an open one lets nobody in with another pass
   })
   await stage.allClosed()
 })
+
+test('whoever has pasted a whole command as the host hears that', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  const server = { ...stage.server, host: 'ssh -L 80:db:80 root@web' }
+  expect((await browser.sshListRemoteDir(server)).error).toContain('主机只填名称或地址')
+})

@@ -315,7 +315,7 @@ export class DeploySsh {
       })
     } catch (error) {
       log.warn('ssh spawn failed:', messageOf(error))
-      return { error: '无法创建 SSH 会话（未找到 ssh 客户端？）' }
+      return { error: messageOf(error) }
     }
     session = new SshSession(shell, terminal, run, () => session && this.#sessions.delete(session))
     this.#sessions.add(session)
