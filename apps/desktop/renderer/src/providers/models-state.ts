@@ -18,6 +18,8 @@ export type Balance = 'asking' | { readonly text: string }
 
 export interface SyncResult {
   readonly created: number
+  /** Those that got new entries, by name: the one in front may be none of them. */
+  readonly agents: readonly string[]
   readonly kept: number
   /** What could not be taken over, and why. */
   readonly bad: readonly string[]

@@ -161,7 +161,10 @@ it('takes over what was found, names what was refused, and offers nothing that w
   }))
   const nothing = { ok: true, created: 0, kept: 0, skipped: [], failed: [] }
   bridge.cliProviderImportCcSwitch = vi.fn(async () => nothing)
-  bridge.cliProviderImportLocal = vi.fn(async () => ({ ...nothing, created: 1 }))
+  bridge.cliProviderImportLocal = vi.fn(async () => {
+    list = answerOf([...list.providers, entryOf('z', 'codex')])
+    return { ...nothing, created: 1 }
+  })
   const { store, imports } = start()
   await store.refresh()
   await imports.start()
@@ -172,7 +175,7 @@ it('takes over what was found, names what was refused, and offers nothing that w
   await imports.sync()
   expect(bridge.cliProviderImportCcSwitch).toHaveBeenLastCalledWith({ mode: 'sync', ids: ['new'] })
   expect(bridge.cliProviderImportLocal).toHaveBeenLastCalledWith(['codex'])
-  expect(store.state().synced).toEqual({ created: 1, kept: 2, bad: ['数据库忙', 'new（没有地址）'] })
+  expect(store.state().synced).toEqual({ created: 1, agents: ['Codex'], kept: 2, bad: ['数据库忙', 'new（没有地址）'] })
 
   bridge.cliProviderDismissCcSwitch = vi.fn(async () => ({ ok: true }))
   imports.dismiss()

@@ -10,7 +10,7 @@ import type {
 } from '@kelvaron/shared'
 import { askBridge, callBridge } from '../base/bridge.ts'
 import type { ModelsStore, SyncResult } from './models-state.ts'
-import { bridgeErrorText, type Message } from './provider-rules.ts'
+import { bridgeErrorText, labelOf, type Message } from './provider-rules.ts'
 
 /** How a candidate is known to whoever dismisses it, and to the entry that is made of it. */
 function keyOf({ tool, appType, id }: ProviderSource): string {
@@ -90,12 +90,11 @@ export class ProviderImports {
     await this.#rescan()
     const { ccSwitch } = this.#store.state()
     if (!ccSwitch?.available || ccSwitch.candidates.length === 0) return
+    const before = this.#entries()
     const answer = await callBridge('cliProviderImportCcSwitch', { mode: 'auto' })
     if (!answer || answer.created === 0) return
     const { created, kept, skipped, failed } = answer
-    this.#store.change({ synced: { created, kept, bad: [...skipped, ...failed].map(refusal) } })
-    await this.#store.refresh()
-    await this.#rescan()
+    await this.#synced(before, { created, kept, bad: [...skipped, ...failed].map(refusal) })
   }
 
   /** The other tool was writing, and the user was told to come back later. */
@@ -106,7 +105,8 @@ export class ProviderImports {
   sync(): Promise<void> {
     return this.#store.press(async () => {
       const pending = this.#pending()
-      let result: SyncResult = { created: 0, kept: 0, bad: [] }
+      const before = this.#entries()
+      let result: Omit<SyncResult, 'agents'> = { created: 0, kept: 0, bad: [] }
       const add = (created: number, kept: number, bad: readonly string[]) => {
         result = { created: result.created + created, kept: result.kept + kept, bad: [...result.bad, ...bad] }
       }
@@ -125,9 +125,7 @@ export class ProviderImports {
         const bad = answer.failed.map(({ cli, why }) => refusal({ name: cli, why }))
         add(answer.created, answer.kept, bad)
       }
-      this.#store.change({ synced: result })
-      await this.#store.refresh()
-      await this.#rescan()
+      await this.#synced(before, result)
     })
   }
 
@@ -159,9 +157,21 @@ export class ProviderImports {
     })
   }
 
+  #entries(): readonly ProviderPublicView[] {
+    return this.#store.state().answer?.providers ?? []
+  }
+
   #pending(): Pending {
-    const { answer, ccSwitch, localConfigs } = this.#store.state()
-    return pendingImports(answer?.providers ?? [], ccSwitch, localConfigs)
+    const { ccSwitch, localConfigs } = this.#store.state()
+    return pendingImports(this.#entries(), ccSwitch, localConfigs)
+  }
+
+  async #synced(before: readonly ProviderPublicView[], result: Omit<SyncResult, 'agents'>): Promise<void> {
+    await this.#store.refresh()
+    const known = new Set(before.map(({ id }) => id))
+    const added = this.#entries().filter(({ id }) => !known.has(id))
+    this.#store.change({ synced: { ...result, agents: [...new Set(added.map(({ cli }) => labelOf(cli)))] } })
+    await this.#rescan()
   }
 
   async #rescan(): Promise<void> {
