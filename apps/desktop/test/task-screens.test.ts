@@ -414,6 +414,21 @@ test('a list that was scrolled stays where it is when a task ends', async () => 
   expect((await tasks.evaluate(list)).top).toBe(40)
 })
 
+test('what is wrong with a requirements file is told until the window is closed', async () => {
+  const tells = (isTold: boolean) =>
+    tasks.until((wanted) => (document.querySelector('.tasks__error') !== null) === wanted, isTold)
+  await tasks.evaluate(() => {
+    const input = document.querySelector<HTMLInputElement>('.compose [type="file"]')
+    const chosen = new DataTransfer()
+    chosen.items.add(new File([], '空.md'))
+    if (input) input.files = chosen.files
+    input?.dispatchEvent(new Event('change', { bubbles: true }))
+  })
+  await tells(true)
+  await tasks.click('[aria-label^="关闭任务清单窗口"]')
+  await tells(false)
+})
+
 test('a task keeps the keyboard on its way through a long list', async () => {
   await main.evaluate(async (id) => {
     const titles = ['忙 [slow 60]', ...Array.from({ length: 50 }, (_, at) => `任务 ${at}`)]

@@ -86,6 +86,10 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     setImportError('')
     return takeNews(news)
   }
+  // the page outlives its window
+  useBridgeEvent('onTaskWindowState', ({ open }) => {
+    if (!open) setImportError('')
+  })
   const [menu, setMenu] = useState<{ readonly taskId: string; readonly anchor: Element | null }>()
   const [chosenId, setChosenId] = useState<string>()
   const [continued, setContinued] = useState<TaskItem>()
