@@ -136,10 +136,16 @@ function sortEnv(text: string): unknown {
 }
 
 test('a provider set by hand is taken over and goes with the way back; only the copy from before keeps it', async () => {
-  const byHand = '{"env": {"ANTHROPIC_BASE_URL": "https://deep.test/v1", "ANTHROPIC_AUTH_TOKEN": "sk-deep", "X": "1"}}'
-  home.write('.claude/settings.json', byHand)
+  const env = {
+    ANTHROPIC_BASE_URL: 'https://deep.test/v1/',
+    ANTHROPIC_AUTH_TOKEN: 'sk-deep',
+    ANTHROPIC_MODEL: 'deep-1',
+    CLAUDE_CODE_SUBAGENT_MODEL: 'deep-1',
+    X: '1',
+  }
+  home.write('.claude/settings.json', JSON.stringify({ env }))
   vi.useFakeTimers({ toFake: ['Date'] })
-  await apply(addProvider(providers, 'claude'))
+  await apply(addProvider(providers, 'claude', { model: 'deep-2' }))
   vi.advanceTimersByTime(2000)
   await restore('claude')
   vi.useRealTimers()

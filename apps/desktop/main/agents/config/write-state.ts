@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { normalizeUrl } from '@kelvaron/shared'
 import type { OpenSettings, SettingsFiles } from './agent-settings.ts'
 
 /** A stored value that doesn't open for this user. It equals no text, and is kept as it stands. */
@@ -67,8 +68,9 @@ export function planSwitch(
   const isKey = (key: string) => key !== pointer && isCredential(key)
   const keys = Object.keys(wanted).filter(isKey)
   const isKnownKey = (key: string) => keys.some((ours) => wanted[ours] && wanted[ours] === settings.get(key))
-  // a provider that somebody has set by hand is taken over, and goes with the way back: whole, whatever held its key
-  const isTakenOver = !previous && provider === wanted[pointer] && keys.some(isKnownKey)
+  const isSameProvider = normalizeUrl(provider ?? '') === normalizeUrl(wanted[pointer] ?? '')
+  // a provider that somebody has set by hand is taken over, and goes with the way back: whole, with its key and its models
+  const isTakenOver = !previous && isSameProvider && keys.some(isKnownKey)
   // somebody has led the agent back meanwhile, so what stands there is the user's own again
   const isBack = previous !== null && provider === priorValues[pointer] && provider !== previous.writtenKeys[pointer]
 
@@ -77,7 +79,7 @@ export function planSwitch(
     const isKnown = key in priorValues
     const wasOurs = current !== null && isKnown && previous !== null && isOurs(previous, key, current)
     if (!isKnown && (current !== null || wanted[key] !== null)) {
-      priorValues[key] = isTakenOver && (current === wanted[key] || isKey(key)) ? null : current
+      priorValues[key] = isTakenOver ? null : current
     } else if (isBack && current !== null && !wasOurs) priorValues[key] = current
     if (wasOurs) replacedKeys[key] = current
 
