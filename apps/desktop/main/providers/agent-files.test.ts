@@ -87,7 +87,8 @@ describe.each(TEXTS)('%s: %s', (cli, _name, text) => {
     expect(await switchProvider(providers, second)).toMatchObject({ ok: true, status: 'active' })
     meanwhile()
     const { detail, also = '' } = await switchProvider(providers, null, { cli })
-    expect(detail).toBe(`已恢复官方默认 —— 新打开的终端生效${also}`)
+    const own = cli === 'kimi' ? '你原来的设置（p/m）' : '官方默认'
+    expect(detail).toBe(`已恢复${own} —— 新打开的终端生效${also}`)
   }
 
   test.each(forms)('%s: comes back word for word', async (_form, before) => {

@@ -78,7 +78,9 @@ describe.each(Object.keys(FILES) as Cli[])('%s', (cli) => {
     for (const name of names) expect(home.read(name)).not.toContain('sk-deep')
 
     const also = cli === 'kimi' && { also: '；已经在用供应商的对话要重新打开' }
-    const detail = `已恢复官方默认 —— 新打开的终端生效${also ? also.also : ''}`
+    // two of them had a provider of their own before
+    const own = { codex: '你原来的设置（local）', kimi: '你原来的设置（own/k2）', claude: '', gemini: '' }[cli]
+    const detail = `已恢复${own || '官方默认'} —— 新打开的终端生效${also ? also.also : ''}`
     expect(await restore(cli)).toEqual({ ok: true, cli, status: 'off', detail, ...also })
     for (const [name, text] of Object.entries(files)) expect(sortEnv(home.read(name))).toEqual(sortEnv(text))
   })
@@ -245,7 +247,7 @@ test.each([false, true])(
       expect((await apply(addProvider(providers, 'codex'))).ok).toBe(true)
       expect(home.read('.codex/config.toml')).not.toContain('sk-old')
     }
-    expect((await restore('codex')).detail).toMatch(/^已恢复官方默认 /)
+    expect((await restore('codex')).detail).toMatch(/^已恢复你原来的设置（local） /)
     expect(home.read('.codex/config.toml').trim()).toBe(own.trim())
   },
 )

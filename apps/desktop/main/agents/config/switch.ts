@@ -163,7 +163,8 @@ function undo<Open extends OpenSettings>(
     named(skippedLabel, [...way.skipped, ...stuck]) +
     named(`这台电脑解不开你原来的这几项，请从 ${copies} 里找回`, way.unopened)
   const isGone = Object.values(texts).every((text) => text === undefined)
-  const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped)
+  const own = state.priorValues[agent.pointer]
+  const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped, own)
   if (!way.kept) {
     const isFollowed = giveBack(tools, agent, state, found, texts)
     return { ok: true, detail, status: 'off', isFollowed }
@@ -328,12 +329,19 @@ function setRecord({ store }: SwitchTools, cli: CliKind, state: ProviderWriteSta
   }
 }
 
-function wayBackText(cli: CliKind, { elsewhere, kept }: Pick<WayBack, 'elsewhere' | 'kept'>, skipped: string): string {
-  if (elsewhere === '') return restoredText(skipped)
+function wayBackText(
+  cli: CliKind,
+  { elsewhere, kept }: Pick<WayBack, 'elsewhere' | 'kept'>,
+  skipped: string,
+  own?: PriorValue,
+): string {
+  if (elsewhere === '') return restoredText(skipped, own)
   const rest = kept ? '；你自己的密钥不会发给它，先留在 Pelora：去掉这个地址后再恢复一次即可写回' : ''
   return `${factsOf(cli).label} 仍在使用 ${elsewhere}，没有改动这项设置${skipped}${rest}`
 }
 
-function restoredText(skipped = ''): string {
-  return `已恢复官方默认${skipped} —— 新打开的终端生效`
+/** `own`: where the user himself had led the agent before. */
+function restoredText(skipped = '', own?: PriorValue): string {
+  const what = typeof own === 'string' ? `已恢复你原来的设置（${own}）` : '已恢复官方默认'
+  return `${what}${skipped} —— 新打开的终端生效`
 }
