@@ -47,10 +47,7 @@ export class LocalConfigs {
     const live = this.detectLiveConfig(cli)
     if (!live) return null
     const key = live.apiKeyPlain.trim()
-    const sameAddress = this.#store
-      .providerList()
-      .filter((entry) => entry.cli === cli && normalizeUrl(entry.baseUrl) === normalizeUrl(live.baseUrl))
-
+    const sameAddress = this.#entriesFor(live)
     const activeId = this.#store.activeId(cli)
     const active = sameAddress.find((entry) => entry.id === activeId)
     const activeKey = active && this.#keyOf(active)
@@ -59,6 +56,11 @@ export class LocalConfigs {
     const sameKey = key === '' ? [] : sameAddress.filter((entry) => this.#keyOf(entry) === key)
     const matches = sameKey.length > 0 ? sameKey : sameAddress
     return matches.length === 1 ? (matches[0]?.id ?? null) : null
+  }
+
+  #entriesFor({ cli, baseUrl }: Pick<LocalConfig, 'cli' | 'baseUrl'>): ProviderEntry[] {
+    const address = normalizeUrl(baseUrl)
+    return this.#store.providerList().filter((entry) => entry.cli === cli && normalizeUrl(entry.baseUrl) === address)
   }
 
   #keyOf(entry: ProviderEntry): string | undefined {
@@ -73,10 +75,7 @@ export class LocalConfigs {
     let kept = 0
     for (const config of this.detectLocalConfigs().filter(({ cli }) => wanted.includes(cli))) {
       const { key: _key, ...fields } = config
-      const isAdopted = this.#store
-        .providerList()
-        .some(({ source }) => source?.tool === 'local-config' && source.id === config.cli)
-      if (isAdopted) {
+      if (this.#entriesFor(config).length > 0) {
         kept++
         continue
       }

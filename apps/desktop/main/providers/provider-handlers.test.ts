@@ -141,6 +141,17 @@ test.each<[CliKind, Record<string, string>, object]>([
   for (const [name, text] of Object.entries(files)) expect(home.read(name)).toBe(text)
 })
 
+test('the next provider that a user sets by hand is taken over as well', () => {
+  for (const name of ['first', 'second', 'second']) {
+    home.write('.claude/settings.json', `{"env": {"ANTHROPIC_BASE_URL": "https://${name}.test"}}`)
+    providers.localConfigs.importLocalConfigs()
+  }
+  expect(providers.store.providerList().map(({ baseUrl }) => baseUrl)).toEqual([
+    'https://first.test',
+    'https://second.test',
+  ])
+})
+
 test('a provider that waits in Codex’s file is not in use', () => {
   const table = '[model_providers.x]\nbase_url = "https://deep.test/v1"\n'
   addProvider(providers, 'codex')

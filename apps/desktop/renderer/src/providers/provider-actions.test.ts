@@ -148,7 +148,7 @@ it('takes over what was found, names what was refused, and offers nothing that w
   })
   list = answerOf([
     entryOf('x', 'claude', { source: { tool: 'cc-switch', appType: 'claude', id: 'known' } }),
-    entryOf('y'),
+    entryOf('y', 'codex', { source: { tool: 'local-config', id: 'codex' } }),
   ])
   bridge.cliProviderScanCcSwitch = vi.fn(async () => ({
     available: true,

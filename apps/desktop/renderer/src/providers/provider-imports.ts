@@ -28,13 +28,13 @@ export function pendingImports(
   ccSwitch: CcSwitchScan | undefined,
   local: readonly LocalConfigCandidate[],
 ): Pending {
-  const settled = new Set([
-    ...providers.flatMap(({ source }) => (source ? [keyOf(source)] : [])),
-    ...(ccSwitch?.dismissed ?? []),
-  ])
+  const dismissed = new Set(ccSwitch?.dismissed)
+  const taken = new Set(providers.flatMap(({ source }) => (source ? [keyOf(source)] : [])))
+  const isNew = (key: string) => !taken.has(key) && !dismissed.has(key)
   return {
-    ccSwitch: (ccSwitch?.candidates ?? []).filter(({ source }) => !settled.has(keyOf(source))),
-    local: local.filter(({ cli, key }) => !settled.has(`local|${cli}`) && !settled.has(key)),
+    ccSwitch: (ccSwitch?.candidates ?? []).filter(({ source }) => isNew(keyOf(source))),
+    // an agent's file may lead to another provider by now than to the one that was taken from it
+    local: local.filter(({ key }) => !dismissed.has(key)),
   }
 }
 
@@ -95,11 +95,6 @@ export class ProviderImports {
     if (!answer || answer.created === 0) return
     const { created, kept, skipped, failed } = answer
     await this.#synced(before, { created, kept, bad: [...skipped, ...failed].map(refusal) })
-  }
-
-  /** The other tool was writing, and the user was told to come back later. */
-  async retry(): Promise<void> {
-    if (this.#store.state().ccSwitch?.code === 'busy') await this.start()
   }
 
   sync(): Promise<void> {

@@ -36,7 +36,7 @@ export function useProviders(active: boolean, onGotoTerminal: () => void) {
     if (active && !wasActive.current) {
       void store.refresh()
       void programs.detectChanges()
-      void imports.retry()
+      void imports.start()
     }
     wasActive.current = active
   }, [active, store, imports, programs])
