@@ -1,7 +1,7 @@
 import { constants, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { spawn } from '@lydell/node-pty'
+import { type IPty, spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
 import { keyReading } from './key-reading.ts'
 import { chunksOf, openFile, PacedWriter, pauseAfterWrite } from './paced-writer.ts'
@@ -10,6 +10,28 @@ test('long texts are cut into chunks, never inside a character', () => {
   expect(chunksOf('a'.repeat(10_000)).map((chunk) => chunk.length)).toEqual([4096, 4096, 1808])
   const emoji = `${'a'.repeat(4095)}😀b`
   expect(chunksOf(emoji)).toEqual(['a'.repeat(4095), '😀b'])
+})
+
+test('an Enter that comes along with a text waits until agents don’t take it for a part of that', () => {
+  vi.useFakeTimers()
+  const written: string[] = []
+  const pty = { write: (data: string) => written.push(data) } as unknown as IPty
+  const writer = new PacedWriter(pty, 'a', () => 0)
+  const after = (ms: number) => {
+    vi.advanceTimersByTime(ms)
+    return written.splice(0)
+  }
+  writer.write('go on\r')
+  writer.write('!')
+  expect([after(150), after(100)]).toEqual([['go on'], ['\r', '!']])
+  for (const key of ['y', 'e', 's', '\r']) writer.write(key)
+  expect([after(150), after(100)]).toEqual([['y', 'e', 's'], ['\r']])
+  // as a hand types, and a line break of the agent's own
+  for (const key of ['y', '\r', 'a\x1b\r']) {
+    writer.write(key)
+    expect(after(100)).toEqual([key])
+  }
+  vi.useRealTimers()
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { constants, openSync, writeSync } from 'node:fs'
-import { cutText } from '@kelvaron/shared'
+import { cutText, NEW_LINE_KEY } from '@kelvaron/shared'
 import type { IPty } from '@lydell/node-pty'
 import { logOf } from '../kit/log.ts'
 
@@ -8,6 +8,12 @@ const log = logOf('Shell')
 /** What a pseudo-terminal takes at once on every system; Windows drops the tail of larger writes. */
 const PTY_WRITE_CHUNK = 4096
 const PTY_WRITE_DELAY_MS = 20
+
+const ENTER = '\r'
+/** Most agents take an Enter that comes along with a text for a line break in it, and send nothing. */
+const ENTER_PAUSE_MS = 200
+/** No hand is as quick as that: a slow line, such as a phone's, has brought both at once. */
+const TOGETHER_MS = 30
 
 /** A program that asks for the cursor's place without reading the answers gets no more of them above this. */
 const MOST_WAITING_REPORTS = 65_536
@@ -28,6 +34,8 @@ export class PacedWriter {
   /** What the system has no room for until the program reads. */
   readonly #unread: Buffer[] = []
   #unreadBytes = 0
+  /** When anything but Enter was last written. */
+  #textAt = Number.NEGATIVE_INFINITY
   #retry: NodeJS.Timeout | undefined
   #isClosed = false
 
@@ -40,18 +48,23 @@ export class PacedWriter {
   write(data: string): void {
     if (this.#isClosed) return
     const isFlushing = this.#timer !== undefined
-    if (!isFlushing && data.length <= PTY_WRITE_CHUNK) {
+    const chunks = chunksOf(data)
+    const isAlongWithText = data === ENTER && performance.now() - this.#textAt < TOGETHER_MS
+    if (!isFlushing && chunks.length === 1 && !isAlongWithText) {
       this.writeNow(data)
       return
     }
     if (!isFlushing && data.length > LOGGED_PASTE) this.#logPaste(data.length)
-    this.#queue.push(...chunksOf(data))
-    if (!isFlushing) this.#flush()
+    this.#queue.push(...chunks)
+    if (isFlushing) return
+    if (isAlongWithText) this.#flushAfter(ENTER_PAUSE_MS)
+    else this.#flush()
   }
 
   /** Past everything that waits: a start command, or an answer that a login asks for. */
   writeNow(data: string): void {
     if (this.#isClosed) return
+    if (data !== ENTER) this.#textAt = performance.now()
     try {
       if (openFile(this.#pty) === undefined) this.#pty.write(data)
       else {
@@ -108,6 +121,10 @@ export class PacedWriter {
     const startedAt = performance.now()
     this.writeNow(chunk)
     const pause = pauseAfterWrite(performance.now() - startedAt, pendingInput(this.#pty))
+    this.#flushAfter(this.#queue[0] === ENTER ? ENTER_PAUSE_MS : pause)
+  }
+
+  #flushAfter(pause: number): void {
     this.#timer = setTimeout(() => this.#flush(), pause)
   }
 
@@ -123,8 +140,11 @@ export class PacedWriter {
   }
 }
 
-/** Cut so that no character outside the basic plane is halved. */
+/** Cut so that no character outside the basic plane is halved, and the Enter behind a text stands alone. */
 export function chunksOf(data: string): string[] {
+  if (data.length > 1 && data.endsWith(ENTER) && !data.endsWith(NEW_LINE_KEY)) {
+    return [...chunksOf(data.slice(0, -1)), ENTER]
+  }
   if (data.length <= PTY_WRITE_CHUNK) return [data]
   const chunks: string[] = []
   let rest = data
