@@ -563,6 +563,7 @@ describe('Enter', () => {
   ])('%s', async (_, meanwhile, sent, next) => {
     const { queue, terminal, written, list } = started()
     terminal(T, { boxText: '' })
+    expect((await queue.taskQueueRunCommand(T, ' ')).ok).toBe(false)
     expect((await queue.taskQueueRunCommand(T, '/compact')).ok).toBe(true)
     queue.taskQueueAdd(T, { title: 'a' })
     await vi.advanceTimersByTimeAsync(20_000)

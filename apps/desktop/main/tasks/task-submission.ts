@@ -180,6 +180,8 @@ export class TaskSubmissions {
 
   /** Sends the agent a line such as `/compact`, which must neither join what stands in its box nor answer a question. */
   async runCommand(sessionId: string, command: string): Promise<Outcome> {
+    // nobody could see that it was read
+    if (command.trim() === '') return { ok: false, error: '未提供命令' }
     const since = steadyNow()
     while (this.#terminals.shellStreamGetKind(sessionId)) {
       const agent = this.#sensing.agent(sessionId)
