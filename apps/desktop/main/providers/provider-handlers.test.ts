@@ -116,6 +116,11 @@ test.each<[CliKind, Record<string, string>, object]>([
     { name: 'b（本机配置）', baseUrl: 'http://b', apiKeyPlain: 'sk', model: 'm' },
   ],
   [
+    'codex',
+    { '.codex/config.toml': 'model_provider = "b"\n[model_providers.b]\nbase_url = "http://b"\nenv_key = "B_KEY"\n' },
+    { baseUrl: 'http://b', apiKeyPlain: 'sk-exported' },
+  ],
+  [
     'kimi',
     {
       '.kimi-code/config.toml':
@@ -132,6 +137,7 @@ test.each<[CliKind, Record<string, string>, object]>([
     { baseUrl: 'http://g', apiKeyPlain: 'k', model: 'pro' },
   ],
 ])('a provider set by hand for %s is found and adopted once', async (cli, files, expected) => {
+  home.environment.B_KEY = 'sk-exported'
   for (const [name, text] of Object.entries(files)) home.write(name, text)
   expect(providers.localConfigs.detectLiveConfig(cli)).toMatchObject(expected)
   const adopt = () => providers.handlers.cliProviderImportLocal([cli], page)

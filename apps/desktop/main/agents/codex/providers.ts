@@ -50,15 +50,20 @@ function applyCodex(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitc
 const CODEX_OWN_PROVIDER = 'openai'
 
 function detectCodex(places: Places): Found | undefined {
-  return codexProvider(readLinesIfExists(configFile(places)), () => codexLoginKey(places))
+  return codexProvider(readLinesIfExists(configFile(places)), () => codexLoginKey(places), places.environment)
 }
 
 /** The provider that a configuration names, with the key that Codex sends there. Other tables may wait for their turn. */
-export function codexProvider(lines: readonly string[], loginKey: () => string): Found | undefined {
+export function codexProvider(
+  lines: readonly string[],
+  loginKey: () => string,
+  environment: Places['environment'] = {},
+): Found | undefined {
   const section = `model_providers.${rawValue(tomlFindTopKey(lines, 'model_provider')) || CODEX_OWN_PROVIDER}`
   const baseUrl = rawSectionValue(lines, section, 'base_url')
   if (section.endsWith(`.${CODEX_OWN_PROVIDER}`) || !isUsableAddress(baseUrl)) return undefined
-  const ownKey = rawSectionValue(lines, section, 'experimental_bearer_token')
+  const exportedKey = environment[rawSectionValue(lines, section, 'env_key')]?.trim()
+  const ownKey = exportedKey || rawSectionValue(lines, section, 'experimental_bearer_token')
   // the login's key goes to providers that ask for it, and is none of the others' business
   const hasLoginKey = rawSectionValue(lines, section, 'requires_openai_auth') === 'true'
   const model = (tomlGetTopKey(lines, 'model')?.value ?? '').trim()
