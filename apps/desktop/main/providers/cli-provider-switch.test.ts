@@ -525,6 +525,18 @@ test('without a switch of ours, the way back clears what another tool has set', 
   expect((await restore('claude')).detail).toBe('当前没有激活的供应商')
 })
 
+test('what another tool has set in the place of a provider of ours goes with the second press', async () => {
+  await apply(addProvider(providers, 'claude'))
+  const env = { ANTHROPIC_BASE_URL: 'https://other.test', ANTHROPIC_AUTH_TOKEN: 'sk-other' }
+  home.write('.claude/settings.json', JSON.stringify({ env, hooks: {} }))
+  expect(await restore('claude')).toMatchObject({
+    status: 'external',
+    detail: expect.stringMatching(/^Claude Code 仍在使用 https:\/\/other\.test，没有改动这项设置（[^）]*）$/),
+  })
+  expect((await restore('claude')).status).toBe('off')
+  expect(JSON.parse(home.read('.claude/settings.json'))).toEqual({ hooks: {} })
+})
+
 test.each<[Cli, string, string, string]>([
   ['claude', '.claude/settings.json', '{"env": ', '解析失败'],
   ['claude', '.claude/settings.json', '{"env": []}', 'env 段不是对象'],

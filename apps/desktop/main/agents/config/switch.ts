@@ -167,7 +167,7 @@ function undo<Open extends OpenSettings>(
   const detail = isGone ? '配置文件不存在，已清除状态' : wayBackText(cli, way, skipped, own)
   if (!way.kept) {
     const isFollowed = giveBack(tools, agent, state, found, texts)
-    return { ok: true, detail, status: 'off', isFollowed }
+    return { ok: true, detail, status: way.elsewhere === '' ? 'off' : 'external', isFollowed }
   }
   const after = { ...state, ...way.kept, begun: undefined }
   rewrite(tools, agent, { found, texts, before: state, during: { ...after, begun: 'way back' }, after })

@@ -131,8 +131,10 @@ export function planWayBack(
     if (current === prior) continue
     const isReadable = prior === null || typeof prior === 'string'
     const isHidden = isElsewhere && isCredential(key)
-    if (isHidden || !isReadable) isKept = true
-    if (!isOurs(state, key, current)) skipped.push(key)
+    const wasOurs = isOurs(state, key, current)
+    // beside a key of theirs nothing is left to do where the user had none
+    if (!isReadable || (isHidden && (prior !== null || wasOurs))) isKept = true
+    if (!wasOurs) skipped.push(key)
     else if (!isHidden) {
       changes[key] = isReadable ? prior : null
       if (!isReadable) unopened.push(key)
