@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readStat, runningPrograms } from '../kit/running-programs.ts'
 import { PipeShells } from '../phone/pipe-shells.ts'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
+import { PacedWriter } from './paced-writer.ts'
 import { ShellBridge, type ShellBridgeOptions } from './shell-bridge.ts'
 import { TermTape } from './term-tape.ts'
 import type { ScreenWatch, SpawnOptions, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
@@ -335,13 +336,15 @@ test('what a terminal view answers by itself is not typing', async () => {
   await until(() => expect(bridge.shellStreamGetTaskSummary(sessionId)).toBe('FIX IT'))
 })
 
-test('the key that answers a question belongs to no instruction', () => {
+test('what answers a question goes there at once, and belongs to no instruction', () => {
   let hasDialog = true
   const bridge = makeBridge({ screens: { ...noScreens, agent: () => agentReading({ hasDialog }) } })
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
-  bridge.shellStreamUserInput(sessionId, '1')
+  const written = vi.spyOn(PacedWriter.prototype, 'writeNow')
+  bridge.shellStreamUserInput(sessionId, '1\r')
+  expect(written).toHaveBeenCalledWith('1\r')
   hasDialog = false
   bridge.shellStreamUserInput(sessionId, 'fix it\r')
   expect(instructions).toEqual(['fix it'])

@@ -348,8 +348,11 @@ export class ShellBridge implements Terminals {
     if (!session) return false
     // a busy window answers so late that an agent listens no more, and takes the answer for typing
     if (isTerminalAnswer(data) && this.#options.screens.answersProgram(sessionId)) return true
+    const isAnswer = data.endsWith('\r') && this.#options.screens.agent(sessionId).hasDialog
     if (!isTerminalReport(data)) this.#noteTyping(session, data)
-    session.writer.write(data)
+    // an Enter that comes late would answer the next question, which nobody has seen yet
+    if (isAnswer) session.writer.writeNow(data)
+    else session.writer.write(data)
     return true
   }
 
