@@ -21,14 +21,14 @@ test('an Enter that comes along with a text waits until agents don’t take it f
     vi.advanceTimersByTime(ms)
     return written.splice(0)
   }
-  writer.write('go on\r')
-  writer.write('!')
+  writer.type('go on\r')
+  writer.type('!')
   expect([after(150), after(100)]).toEqual([['go on'], ['\r', '!']])
-  for (const key of ['y', 'e', 's', '\r']) writer.write(key)
+  for (const key of ['y', 'e', 's', '\r']) writer.type(key)
   expect([after(150), after(100)]).toEqual([['y', 'e', 's'], ['\r']])
   // as a hand types, and a line break of the agent's own
   for (const key of ['y', '\r', 'a\x1b\r']) {
-    writer.write(key)
+    writer.type(key)
     expect(after(100)).toEqual([key])
   }
   vi.useRealTimers()

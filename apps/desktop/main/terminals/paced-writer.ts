@@ -34,8 +34,8 @@ export class PacedWriter {
   /** What the system has no room for until the program reads. */
   readonly #unread: Buffer[] = []
   #unreadBytes = 0
-  /** When anything but Enter was last written. */
-  #textAt = Number.NEGATIVE_INFINITY
+  /** When anything but Enter was last typed. */
+  #typedAt = Number.NEGATIVE_INFINITY
   #retry: NodeJS.Timeout | undefined
   #isClosed = false
 
@@ -48,23 +48,34 @@ export class PacedWriter {
   write(data: string): void {
     if (this.#isClosed) return
     const isFlushing = this.#timer !== undefined
-    const chunks = chunksOf(data)
-    const isAlongWithText = data === ENTER && performance.now() - this.#textAt < TOGETHER_MS
-    if (!isFlushing && chunks.length === 1 && !isAlongWithText) {
+    if (!isFlushing && data.length <= PTY_WRITE_CHUNK) {
       this.writeNow(data)
       return
     }
     if (!isFlushing && data.length > LOGGED_PASTE) this.#logPaste(data.length)
-    this.#queue.push(...chunks)
-    if (isFlushing) return
-    if (isAlongWithText) this.#flushAfter(ENTER_PAUSE_MS)
-    else this.#flush()
+    this.#queue.push(...chunksOf(data))
+    if (!isFlushing) this.#flush()
+  }
+
+  /** Into an agent, by its user, who may be elsewhere. */
+  type(data: string): void {
+    const hasEnter = data.endsWith(ENTER) && !data.endsWith(NEW_LINE_KEY)
+    const text = hasEnter ? data.slice(0, -1) : data
+    if (text !== '') {
+      this.write(text)
+      this.#typedAt = performance.now()
+    }
+    if (!hasEnter) return
+    if (performance.now() - this.#typedAt >= TOGETHER_MS) this.write(ENTER)
+    else {
+      this.#queue.push(ENTER)
+      this.#timer ??= setTimeout(() => this.#flush(), ENTER_PAUSE_MS)
+    }
   }
 
   /** Past everything that waits: a start command, or an answer that a login asks for. */
   writeNow(data: string): void {
     if (this.#isClosed) return
-    if (data !== ENTER) this.#textAt = performance.now()
     try {
       if (openFile(this.#pty) === undefined) this.#pty.write(data)
       else {
@@ -121,11 +132,7 @@ export class PacedWriter {
     const startedAt = performance.now()
     this.writeNow(chunk)
     const pause = pauseAfterWrite(performance.now() - startedAt, pendingInput(this.#pty))
-    this.#flushAfter(this.#queue[0] === ENTER ? ENTER_PAUSE_MS : pause)
-  }
-
-  #flushAfter(pause: number): void {
-    this.#timer = setTimeout(() => this.#flush(), pause)
+    this.#timer = setTimeout(() => this.#flush(), this.#queue[0] === ENTER ? ENTER_PAUSE_MS : pause)
   }
 
   #logPaste(length: number): void {
@@ -140,11 +147,8 @@ export class PacedWriter {
   }
 }
 
-/** Cut so that no character outside the basic plane is halved, and the Enter behind a text stands alone. */
+/** Cut so that no character outside the basic plane is halved. */
 export function chunksOf(data: string): string[] {
-  if (data.length > 1 && data.endsWith(ENTER) && !data.endsWith(NEW_LINE_KEY)) {
-    return [...chunksOf(data.slice(0, -1)), ENTER]
-  }
   if (data.length <= PTY_WRITE_CHUNK) return [data]
   const chunks: string[] = []
   let rest = data

@@ -342,7 +342,7 @@ test('what answers a question goes there at once, and belongs to no instruction'
   const instructions: string[] = []
   bridge.onCliInstruction((_id, text) => instructions.push(text))
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
-  const written = vi.spyOn(PacedWriter.prototype, 'writeNow')
+  const written = vi.spyOn(PacedWriter.prototype, 'write')
   bridge.shellStreamUserInput(sessionId, '1\r')
   expect(written).toHaveBeenCalledWith('1\r')
   hasDialog = false

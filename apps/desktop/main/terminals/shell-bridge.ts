@@ -348,10 +348,10 @@ export class ShellBridge implements Terminals {
     if (!session) return false
     // a busy window answers so late that an agent listens no more, and takes the answer for typing
     if (isTerminalAnswer(data) && this.#options.screens.answersProgram(sessionId)) return true
-    const isAnswer = data.endsWith('\r') && this.#options.screens.agent(sessionId).hasDialog
+    // where it asks, an Enter that comes late would answer the next question, which nobody has seen yet
+    const isMessage = session.kind === 'cli' && !this.#options.screens.agent(sessionId).hasDialog
     if (!isTerminalReport(data)) this.#noteTyping(session, data)
-    // an Enter that comes late would answer the next question, which nobody has seen yet
-    if (isAnswer) session.writer.writeNow(data)
+    if (isMessage) session.writer.type(data)
     else session.writer.write(data)
     return true
   }
