@@ -6,6 +6,18 @@ test('the end of an output is quoted without colours, blank lines and endless li
   expect(lastLines(output, 4)).toBe(`red\n45%\n100%\n${'x'.repeat(500)}…`)
 })
 
+test('of a failed Maven build the reason is quoted, and not the advice that stands below each one', () => {
+  const output = `[INFO] BUILD FAILURE
+[ERROR] Failed to execute goal on project shop: Could not resolve dependencies: none:none:jar:1 was not found
+[ERROR]
+[ERROR] To see the full stack trace of the errors, re-run Maven with the -e switch.
+[ERROR] Re-run Maven using the -X switch to enable full debug logging.
+[ERROR]
+[ERROR] For more information about the errors and possible solutions, please read the following articles:
+[ERROR] [Help 1] http://cwiki.apache.org/confluence/display/MAVEN/DependencyResolutionException`
+  expect(lastLines(output, 1)).toMatch(/none:none:jar:1 was not found$/)
+})
+
 test('a reason that stands above a long trace is quoted too, and a taken port explained', () => {
   const trace = [
     '    at listen (node:net:1)',

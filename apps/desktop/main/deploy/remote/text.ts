@@ -8,12 +8,18 @@ export function clamp(line: string): string {
   return shorten(line, LINE_LENGTH)
 }
 
+/** Maven's last words are the same for every failure. */
+const ADVICE = /^\[ERROR\](?:$| (?:To see the full stack trace|Re-run Maven|For more information|\[Help \d+\]))/
+
 /** The end of an output, as questions and failures quote it. */
 export function lastLines(output: string, count = QUOTED_LINES): string {
   const lines = stripControlSequences(output)
     .split(/[\r\n]+/)
     .map((line) => clamp(line.trim()))
-  return lines.filter(Boolean).slice(-count).join('\n')
+  return lines
+    .filter((line) => line && !ADVICE.test(line))
+    .slice(-count)
+    .join('\n')
 }
 
 const REASON = /(?:Error|Exception)\b.*: /
