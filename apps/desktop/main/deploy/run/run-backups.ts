@@ -1,4 +1,4 @@
-import { type DeployBackup, type DeployStep, shellWord } from '@kelvaron/shared'
+import { type DeployBackup, type DeployStep, homeOf, isInside, shellWord } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
@@ -126,7 +126,9 @@ export class RunBackups {
     const isOpen = !result.ok && isRunning
     if (hasFailed && !isOpen && hasNoSource(output)) {
       const source = sourceOf(command)
-      report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
+      // the upload itself looks at what it replaces there
+      if (this.#uploadsInto(source?.replace(/\/[*.]$/, ''))) say(`（${source} 里还没有要备份的内容）`)
+      else report.warn(step.id, `跳过：源文件不存在（${source ?? ''}）`, `没有可备份的内容：${source || '文件'} 不存在`)
       if (mayHaveRun) await finish()
       else this.#forget(command, folder)
       // a script before it may have stopped the service, and saved nothing
@@ -217,16 +219,21 @@ export class RunBackups {
     return isPlain ? fillIn(command, values) : command
   }
 
+  get #uploadPlaces(): readonly (string | undefined)[] {
+    const { steps, uploadPath } = this.#tools.target
+    return steps.filter(({ kind }) => kind === 'upload').map((step) => step.uploadPath || uploadPath)
+  }
+
+  #uploadsInto(folder: string | undefined): boolean {
+    return this.#uploadPlaces.some((place) => isInside(place, folder, homeOf(this.#tools.server)))
+  }
+
   /** What belongs to somebody else, such as the uploads of a web server, needs no copy where the new version spares it. */
   async #hasSavedAllThatGoes(command: string, output: string): Promise<boolean> {
-    const { target } = this.#tools
     const { artifact } = this.#upload
     const folder = savedFolder(command)
     if (!folder || artifact?.kind !== 'dir' || !lacksOnlyForbidden(output)) return false
-    const places = target.steps
-      .filter(({ kind }) => kind === 'upload')
-      .map((step) => step.uploadPath || target.uploadPath)
-    if (places.some((place) => place?.trim().replace(/\/+$/, '') !== folder)) return false
+    if (this.#uploadPlaces.some((place) => place?.trim().replace(/\/+$/, '') !== folder)) return false
     const paths = uploadedNames(artifact.path, artifact.withoutPackages).map((name) => `${folder}/${name}`)
     const unsaved = await runAgainIfLost(this.#session, findUnsaved(command, paths))
     endIfStopped(this.#tools)

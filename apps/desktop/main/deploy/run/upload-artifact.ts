@@ -1,4 +1,5 @@
 import { shellPath, shq } from '@kelvaron/shared'
+import { cdTargetOf } from '../remote/command-rules.ts'
 import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
 import { lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
@@ -11,6 +12,15 @@ const MOST_CUTS = 3
 export interface Upload extends Overwriting {
   readonly session: Pick<MainSession, 'open'>
   readonly destination: string | undefined
+}
+
+/**
+ * The folder for a file. Before the first publish there is none, and the client would give its name to the file: where
+ * other cards enter that very path, a folder is meant.
+ */
+function folderOf(remotePath: string, { steps }: RunTools['target']): string {
+  const isEntered = steps.some(({ commands }) => commands.some((command) => cdTargetOf(command) === remotePath))
+  return isEntered ? remotePath : remotePath.replace(/[^/]*$/, '') || '.'
 }
 
 /** Brings the artefact to the server, and makes sure of it. False: the user has given up. */
@@ -45,15 +55,16 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     await session.open()
     endIfStopped(tools)
     let note = ''
-    if (isFolder) {
-      say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
-      const made = await transport.sshOnce(run, server, noteRights(remotePath))
-      // after a stop nothing more is sent, but that file has to go
-      if (/^\/\S+$/.test(made.output)) note = made.output
-      else endIfStopped(tools)
-      if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
-    }
+    if (isFolder) say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
+    const prepare = isFolder ? noteRights(remotePath) : `mkdir -p ${shellPath(folderOf(remotePath, tools.target))}`
+    const made = await transport.sshOnce(run, server, prepare)
+    // after a stop nothing more is sent, but that file has to go
+    if (/^\/\S+$/.test(made.output)) note = made.output
+    else endIfStopped(tools)
+    if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
     const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder, withoutPackages }, say)
+    const isCut = !sent.ok && sent.isCut && ++cuts <= MOST_CUTS
+    if (isCut) say('（上传途中连接断开：连上后重传）')
     if (note) await transport.tidyUp(run, server, bringBackRights(remotePath, note))
     endIfStopped(tools)
     if (sent.ok && !isFolder) return true
@@ -79,11 +90,8 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
       }
       continue
     }
+    if (isCut) continue
     const { error = '' } = sent
-    if (sent.isCut && ++cuts <= MOST_CUTS) {
-      say('（上传途中连接断开：连上后重传）')
-      continue
-    }
     const named = [...error.matchAll(/dest open "(.+)": (?:Failure|Permission denied)/g)].map(([, file = '']) => file)
     const unopened = named.filter((file) => !refusedFiles.has(file))
     for (const file of unopened) refusedFiles.add(file)
