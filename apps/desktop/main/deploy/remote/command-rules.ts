@@ -96,8 +96,14 @@ function mayHaveFoundNothing(command: string): boolean {
   )
 }
 
-/** What `kill $(pgrep …)` says where nothing runs. */
-const NOBODY_THERE = /usage|用法|not enough arguments|whom to kill|no such process|没有那个进程/i
+/** They end a service. */
+const ENDS =
+  /^(?:kill|(?:pm2|forever)\s+(?:stop|delete)|docker\s+(?:stop|kill|rm)|screen\s.*\bquit|tmux\s+kill-session|supervisorctl\s+stop|(?:\w*sh\s+)?\S*(?:stop|shutdown)\S*\.sh)\b/
+/** What they say where nothing runs, such as before the first publish. */
+const NOBODY_THERE =
+  /usage|用法|not enough arguments|whom to kill|no such (?:process|container)|没有那个进程|(?:namespace|process) .*not found|no screen session|can't find session|no server running|error connecting to|not (?:be )?running/i
+/** Then there is no file with its number either. */
+const NO_PID_FILE = /^(?:cat|rm): .*\bpid\b.*(?:No such file or directory|没有那个文件或目录)$/gim
 
 /** They print what others have written. */
 const SHOWS_TEXT = /^(?:cd|echo|cat|tail|head|less|more|[efz]?grep)$/
@@ -116,9 +122,12 @@ interface Ended {
 }
 
 /** Programs tell of a failure by their status or, in the middle of a line of commands, only in words. */
-export function isFine({ status, output }: Ended, command: string): boolean {
-  if (status === 0) return !CMD_ERR_RE.test(output) || hasOnlyShown(command, output)
-  if (status === 1 && output === '') return mayHaveFoundNothing(command)
-  const isEndingNobody = commandsIn(command).at(-1)?.program === 'kill' && NOBODY_THERE.test(output)
-  return isEndingNobody && !CMD_ERR_RE.test(output)
+export function isFine({ status, output: said }: Ended, command: string): boolean {
+  const output = said.replace(NO_PID_FILE, '')
+  if (status === 0) return !CMD_ERR_RE.test(output) || hasOnlyShown(command, said)
+  if (status === 1 && said === '') return mayHaveFoundNothing(command)
+  // what is behind it may only tidy up
+  const last = commandsIn(command).findLast(({ program }) => program !== 'rm')
+  const isMissing = status === 126 || status === 127
+  return !isMissing && ENDS.test(last?.text ?? '') && NOBODY_THERE.test(output) && !/Permission denied/i.test(output)
 }
