@@ -19,6 +19,13 @@ export function healthCommandOf(steps: DeployTarget['steps']): string {
   return isBlankProbe(command) ? '' : command
 }
 
+/** Of an address on the server itself. */
+export function listeningPort(command: string): string | undefined {
+  const [address, scheme, port] =
+    /(https?):\/\/(?:127\.0\.0\.1|localhost|0\.0\.0\.0|\[::1\])(?::(\d+))?/.exec(command) ?? []
+  return address && (port ?? (scheme === 'https' ? '443' : '80'))
+}
+
 /** What a health card without an address has made. */
 export function isBlankProbe(command: string): boolean {
   return /^(?:curl(?:\s+-s)?(?:\s+-m\s+\d+)?)?$/.test(command.trim())
@@ -59,6 +66,9 @@ export function parseReadyPid(output: string): string | undefined {
 
 const READY_LINE =
   /Started\s+\S+\s+in\s+[\d.]+\s*seconds|Tomcat started on port|Netty started on port|JVM running for|Application startup complete|Listening on (?:port )?\d+/i
+/** What all the others say. A start script may say it as well, and too early where the service can be asked. */
+const ADDRESS_LINE =
+  /(?:listening|running|serving|started|ready|启动|运行).*(?:https?:\/\/|\bport\W*\d|端口\W*\d|:\d{3,5}\b)|\bLocal: +http|successfully started|启动成功/i
 const TIME = /(20\d\d-\d\d-\d\d)[T ](\d\d:\d\d:\d\d(?:[.,]\d+)?)\s?(Z|[+-]\d\d:?\d\d)?/
 /** Clocks of two machines differ. */
 const CLOCK_TOLERANCE_MS = 60_000
@@ -71,11 +81,12 @@ export function readyLogMarker(
   startedAt: number,
   probedMs: number,
   serverZone = '',
+  canProbe = true,
 ): string | undefined {
   return stripControlSequences(output)
     .split('\n')
     .findLast((line) => {
-      if (!READY_LINE.test(line)) return false
+      if (!READY_LINE.test(line) && (canProbe || !ADDRESS_LINE.test(line))) return false
       const [, day, time = '', zone = serverZone] = TIME.exec(line) ?? []
       if (!day) return probedMs >= UNDATED_AFTER_MS
       const at = Date.parse(`${day}T${time.replace(',', '.')}${zone.replace(/(\d\d)(\d\d)$/, '$1:$2')}`)

@@ -1,7 +1,7 @@
 import type { DeployServer } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { isFine } from './command-rules.ts'
-import { isAnswering, isHealthy, isPlainCurl, type ProbePlan, parseReadyPid } from './readiness.ts'
+import { isAnswering, isHealthy, isPlainCurl, listeningPort, type ProbePlan, parseReadyPid } from './readiness.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import type { DeploySsh, SshSession } from './ssh.ts'
 import type { ServiceSign } from './start-verdict.ts'
@@ -99,11 +99,4 @@ export class ServiceProbe {
     this.#session = login.session
     return login.session
   }
-}
-
-/** Of an address on the server itself. */
-function listeningPort(command: string): string | undefined {
-  const [address, scheme, port] =
-    /(https?):\/\/(?:127\.0\.0\.1|localhost|0\.0\.0\.0|\[::1\])(?::(\d+))?/.exec(command) ?? []
-  return address && (port ?? (scheme === 'https' ? '443' : '80'))
 }
