@@ -62,6 +62,16 @@ const UNKNOWN: ShellCommand = {
   args: [],
 }
 
+/**
+ * The line with its last program in the background, where that outlives the login. Undefined where it is only a part of
+ * something else, such as a loop or a pipe.
+ */
+export function inBackground(line: string): string | undefined {
+  const last = commandsIn(line).at(-1)
+  if (last?.runs !== 'in turn' || !last.program) return undefined
+  return `${line.slice(0, last.at)}nohup ${line.slice(last.at).replace(/[;\s]+$/, '')} &`
+}
+
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */
 export function takesAway(line: string): boolean {
   return commandsIn(line).some(({ program }) => program === 'mv')

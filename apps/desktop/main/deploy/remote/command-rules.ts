@@ -1,4 +1,4 @@
-import { commandsIn } from '@kelvaron/shared/command-line'
+import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { CMD_ERR_RE } from './text.ts'
 
 /** What a command means for the shell that runs it, and for the run behind it. */
@@ -21,12 +21,24 @@ export function isAboutOwnFile(line: string, command: string): boolean {
   return asking !== undefined && commandsIn(command).some(({ program }) => program === asking)
 }
 
+/** `unzip` asks about each file that is there already, at each publish but the first: the command with which it doesn't. */
+export function withoutAsking(command: string, output: string): string | undefined {
+  const unzip = /\[A\]ll, \[N\]one/.test(output) && commandsIn(command).find(({ program }) => program === 'unzip')
+  if (!unzip) return undefined
+  const end = unzip.at + unzip.text.search(/\s|$/)
+  return `${command.slice(0, end)} -o${command.slice(end)}`
+}
+
 export const leavesShell = (command: string) =>
   commandsIn(command).some(({ program }) => /^(?:exit|logout)$/.test(program))
 
 /** Simple shells can't list their functions. */
 export const mayDefineFunction = (command: string) =>
   /\(\s*\)/.test(command) || commandsIn(command).some(({ program }) => /^(?:\.|source|eval)$/.test(program))
+
+/** What it starts goes on beside the shell. */
+export const runsBeside = ({ runs, manner, text }: ShellCommand) =>
+  runs === 'in background' || /\bsetsid\b/.test(manner) || /^(?:screen|tmux\s+new)\b.*\s-\w*d/.test(text)
 
 /** The folder that a command enters first. */
 export function cdTargetOf(command: string): string | undefined {
@@ -40,7 +52,7 @@ const doingsOf = (command: string) => commandsIn(command).filter(({ program }) =
 export const entersOnly = (command: string) => doingsOf(command).length === 0
 
 /** These show what comes, for ever, and change nothing. */
-const SHOWS_ON =
+export const SHOWS_ON =
   /^(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|pm2\s+logs?|less\s|more\s|watch\s|top\b)/
 
 export function onlyReads(command: string): boolean {

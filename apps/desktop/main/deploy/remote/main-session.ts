@@ -2,7 +2,8 @@ import { type DeployServer, type DeployStepKind, randomTail } from '@kelvaron/sh
 import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
-import { isFine, mayGoOn, onlyReads, runsElsewhere } from './command-rules.ts'
+import { isFine, mayGoOn, onlyReads, runsElsewhere, withoutAsking } from './command-rules.ts'
+import { losesLog, prepareStart } from './own-log.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { STANDS_STILL } from './shell-code.ts'
@@ -22,6 +23,10 @@ import type {
 
 /** After that the user is asked whether to go on waiting. */
 const COMMAND_MS = 90_000
+/** By then, many a service that can't run has fallen over, and a job has ended. */
+const SERVES_MS = 10_000
+/** A start that takes longer may be the service itself, and its shell never sees an end. */
+const LOST_START_MS = 60_000
 /** Half a backup must not be taken for one, and a big one takes its time. */
 const BACKUP_MS = 15 * 60_000
 const QUIET_MS = 1000
@@ -71,8 +76,14 @@ export class DeployMainSession implements MainSession {
     const refusal = session.untypeable(command)
     if (refusal) return { ok: false, output: '', note: refusal, isRunning: false }
     const isOurs = !options.onLine || options.limitMs !== undefined
+    const mayServe = options.kind === 'restart' && losesLog(commandsIn(command))
+    // what the user isn't shown is none of his commands, and the blank keeps it out of his history
+    const { typed } = mayServe
+      ? await prepareStart(session, command)
+      : { typed: options.onLine ? command : ` ${command}` }
+    if (mayServe && !session.isIdle) return this.sshExec(command, options)
     this.#begin(session, command, options.kind, isOurs ? 'ours' : 'step')
-    const result = await this.#seeThrough(session, command, options)
+    const result = await this.#seeThrough(session, command, typed, options)
     this.#usedAt = steadyNow()
     if (session.isIdle) await this.#state.keep(session, command)
     // a plain `exit`
@@ -89,10 +100,17 @@ export class DeployMainSession implements MainSession {
       const inFolder = { ...start, folder: this.folder ? '' : start.folder }
       const mark = randomTail(8)
       const { output: clock } = await session.run(ours(`export pl_start=${mark}; date +%s%z`), COMMAND_MS)
+      const prepared = await prepareStart(session, commandOf(inFolder))
       if (!session.isIdle) continue
       this.#begin(session, commandOf(inFolder), 'restart', 'service')
-      const result = await startService(this.#ssh, this.#run, session, { ...inFolder, mark, clock }, this.#server)
+      const statusOfLost = async () => {
+        const status = await this.#statusOfLost(start.onLine, LOST_START_MS)
+        return typeof status === 'number' ? status : undefined
+      }
+      const marked = { ...inFolder, ...prepared, mark, clock, statusOfLost, endTails: () => this.#endTails() }
+      const result = await startService(this.#ssh, this.#run, session, marked, this.#server)
       if (session.isIdle) await this.#state.keep(session, start.command)
+      else if (result?.ok) await this.#endTails()
       if (result) return result
       this.#state.drop()
     }
@@ -136,6 +154,7 @@ export class DeployMainSession implements MainSession {
     const isCut = this.#run.signal.aborted && session?.isIdle === false && this.#state.isOpen
     // half of an update must not go on by itself after a stop; a service may, or there would be none
     const isEnded = isCut && !session.isService && (await this.#endLine(session))
+    if (isCut && session.isService) await this.#endTails()
     const goesOn = isCut && (!isEnded || runsElsewhere(this.#command))
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
@@ -221,32 +240,39 @@ export class DeployMainSession implements MainSession {
     { onLine }: CommandOptions,
     { output }: CommandResult,
   ): Promise<CommandResult | undefined> {
+    const status = await this.#statusOfLost(onLine, WAIT_AGAIN_MS)
+    if (this.#run.signal.aborted) return stopped(output)
+    if (status === undefined) return undefined
+    if (typeof status === 'string') {
+      this.#run.stop(`连接断过，接不回原来的位置（${status}）`)
+      return stopped(output)
+    }
+    // of several commands in a line the status tells only about the last
+    const isClear =
+      status !== 0 || commandsIn(command).every(({ joint, runs }) => runs === 'in turn' && /^(?:&&)?$/.test(joint))
+    if (isClear) return ended({ state: 'free', status, output }, command)
+    return {
+      ok: false,
+      output,
+      note: '连接断过：命令已经执行完，但看不到后面的输出，不能确定每一步都成功',
+      isRunning: false,
+    }
+  }
+
+  /** Its exit status, or why no login can go on behind it. Nothing: the server doesn't know, or not in time. */
+  async #statusOfLost(onLine: LineListener | undefined, limitMs: number): Promise<number | string | undefined> {
     if (!this.#state.canAwaitEnd) return undefined
     onLine?.('（连接断了：重新登录，看这条命令执行得怎样…）')
-    while (!this.#run.signal.aborted) {
+    // a service may be known to be up before
+    while (!this.#run.signal.aborted && !this.#isDisposed) {
       const session = await this.#login()
-      const status = session && (await this.#state.awaitEnd(session, WAIT_AGAIN_MS))
-      if (session?.isIdle) this.#fresh = session
+      const status = session && (await this.#state.awaitEnd(session, limitMs))
+      if (session?.isIdle && !this.#isDisposed) this.#fresh = session
       else session?.dispose()
-      if (status === undefined && session && !session.isGone) return undefined
-      if (status === undefined) continue
-      if (typeof status === 'string') {
-        this.#run.stop(`连接断过，接不回原来的位置（${status}）`)
-        break
-      }
-      onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)
-      // of several commands in a line the status tells only about the last
-      const isClear =
-        status !== 0 || commandsIn(command).every(({ joint, runs }) => runs === 'in turn' && /^(?:&&)?$/.test(joint))
-      if (isClear) return ended({ state: 'free', status, output }, command)
-      return {
-        ok: false,
-        output,
-        note: '连接断过：命令已经执行完，但看不到后面的输出，不能确定每一步都成功',
-        isRunning: false,
-      }
+      if (typeof status === 'number') onLine?.(`（它已经执行完，退出码 ${status}；断开之后的输出看不到）`)
+      if (status !== undefined || (session && !session.isGone)) return status
     }
-    return stopped(output)
+    return undefined
   }
 
   /** Nothing: it has failed, and the user has been asked. */
@@ -285,14 +311,18 @@ export class DeployMainSession implements MainSession {
   }
 
   /** Follows a command to its end, or to the point where the user has decided. */
-  async #seeThrough(session: SshSession, command: string, options: CommandOptions): Promise<CommandResult> {
-    const { onLine, kind } = options
+  async #seeThrough(
+    session: SshSession,
+    command: string,
+    typed: string,
+    options: CommandOptions,
+  ): Promise<CommandResult> {
+    const { onLine, kind, servicePort } = options
+    const lookMs = servicePort ? SERVES_MS : WAITING_LINE_MS
     const limitMs = options.limitMs ?? (kind === 'backup' ? BACKUP_MS : COMMAND_MS)
     const startedAt = steadyNow()
     let until = startedAt + limitMs
-    // what the user isn't shown is none of his commands, and the blank keeps it out of his history
-    const typed = onLine ? command : ` ${command}`
-    let end = await session.run(typed, Math.min(limitMs, WAITING_LINE_MS), onLine)
+    let end = await session.run(typed, Math.min(limitMs, lookMs), onLine)
     for (;;) {
       if (this.#run.signal.aborted || end.state === 'stopped') {
         const moved = kind === 'backup' && takesAway(command) && (await session.finish(MOVE_MS))
@@ -305,16 +335,26 @@ export class DeployMainSession implements MainSession {
           await session.interrupt()
           return incomplete(end.output)
         }
+        if (onLine && withoutAsking(command, end.output)) {
+          await session.interrupt()
+          return { ok: false, output: end.output, note: '它要逐个问是否覆盖已有的文件', isRunning: false }
+        }
         end = await answerServer(this.#run, session, command, end, limitMs)
         // it has had all its time since then
         until = steadyNow() + (end.state === 'late' ? 0 : limitMs)
         continue
       }
+      if (servicePort && (await this.#listensInFront(servicePort))) {
+        return await this.#leaveService(session, command, {
+          output: end.output,
+          note: `它在端口 ${servicePort} 提供服务`,
+        })
+      }
       const leftMs = until - steadyNow()
       const waitedMs = steadyNow() - startedAt
       if (leftMs > 0) {
         if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round(waitedMs / 1000)} 秒…）`)
-        end = await session.wait(Math.min(leftMs, WAITING_LINE_MS))
+        end = await session.wait(Math.min(leftMs, lookMs))
         continue
       }
       if (options.limitMs !== undefined) return stillRuns(end, limitMs)
@@ -325,15 +365,39 @@ export class DeployMainSession implements MainSession {
       }
       // what has shown nothing yet, not even itself, may not have arrived
       const mayBeService = kind !== 'backup' && end.sign !== 'silent'
-      const { answer, end: next } = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService })
+      const how = { waitedMs, mayBeService }
+      const { answer, end: next } = await askToWait(this.#run, session, command, end, how)
       if (answer?.action === 'skip') {
-        this.#state.begins(session, command, 'service')
-        return { ok: true, output: end.output, note: '按你的选择，不再等这条命令', isRunning: true }
+        return await this.#leaveService(session, command, {
+          output: end.output,
+          note: '按你的选择，不再等这条命令',
+          isChosen: true,
+        })
       }
       // it may soon want another key
       until = steadyNow() + (answer?.input ? COMMAND_MS : WAIT_AGAIN_MS)
       end = next
     }
+  }
+
+  async #endTails(): Promise<void> {
+    const { endTails } = this.#state
+    if (endTails) await this.#ssh.tidyUp(this.#run, this.#server, endTails)
+  }
+
+  async #listensInFront(port: string): Promise<boolean> {
+    const look = this.#state.listensInFront(port)
+    return look !== undefined && (await this.#ssh.sshOnce(this.#run, this.#server, look)).output === 'listens'
+  }
+
+  async #leaveService(
+    session: SshSession,
+    command: string,
+    result: Pick<CommandResult, 'output' | 'note' | 'isChosen'>,
+  ): Promise<CommandResult> {
+    this.#state.begins(session, command, 'service')
+    await this.#endTails()
+    return { ...result, ok: true, isRunning: true }
   }
 }
 

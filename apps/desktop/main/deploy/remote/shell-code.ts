@@ -236,6 +236,26 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
       exit "$pl_end"
     ) 2>/dev/null`)
 
+/** Says so where it is what runs in front in the terminal of another login that keeps a port open. */
+export const listensInFront = (shell: Keeper, port: string) =>
+  inOneLine(`
+    (
+      ${isStill(shell)} || exit
+      pl_group=${field(shell, 8)}
+      for pl_id in $(ss -ltnp 'sport = :${port}' | grep -o 'pid=[0-9]*' | cut -c 5-); do
+        grep -qsE "\\) [^ZT] [0-9]+ $pl_group " "/proc/$pl_id/stat" && echo listens && exit
+      done
+    ) 2>/dev/null`)
+
+/** Ends what only shows a log in the terminal of another login: nobody will see it there any more, and it would stay for ever. */
+export const endTails = (shell: Keeper) =>
+  inOneLine(`
+    (
+      ${isStill(shell)} || exit
+      pl_terminal=${field(shell, 7)}
+      kill $(grep -lsE "\\(tail\\) [A-Z]( [0-9]+){3} $pl_terminal " /proc/[0-9]*/stat | cut -d / -f 3)
+    ) 2>/dev/null`)
+
 /**
  * Leaves a mark for the folder that a run works in, unless others have one there, and prints it or them, with the terminal of
  * each: 0 where the line to it is lost. Its name says all: whose state, which folder, which shell. A run is over when its

@@ -8,10 +8,12 @@ import {
   claim,
   endForeground,
   endLine,
+  endTails,
   isMachine,
   type Keeper,
   type Kind,
   keepState,
+  listensInFront,
   NO_STORE,
   openStore,
   takeOver,
@@ -120,6 +122,18 @@ export class ShellState {
   /** For another login: ends what runs in this one, with the rest of its line. It fails where that does. */
   endForeground(isInterrupted: boolean): string | undefined {
     return this.#levels.length > 0 ? endForeground(this.#levels, isInterrupted) : undefined
+  }
+
+  /** For another login: says so where what runs in front keeps the port open. */
+  listensInFront(port: string): string | undefined {
+    const level = this.#levels.at(-1)
+    return level && listensInFront(level, port)
+  }
+
+  /** For another login: ends what only shows a log in this one. */
+  get endTails(): string | undefined {
+    const [login] = this.#levels
+    return login && endTails(login)
   }
 
   #forget(levels: readonly Level[]): string {

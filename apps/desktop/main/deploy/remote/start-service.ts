@@ -1,9 +1,10 @@
-import { type DeployServer, messageOf, shellPath, shellWord, shorten, shq } from '@kelvaron/shared'
+import { type DeployServer, messageOf, shellPath, shorten, shq } from '@kelvaron/shared'
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
-import { cdTargetOf, isFine } from './command-rules.ts'
+import { cdTargetOf, isFine, runsBeside, SHOWS_ON } from './command-rules.ts'
+import { closed, type Start } from './own-log.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
@@ -30,7 +31,15 @@ const ELSEWHERE = /^(?:su|runuser|systemctl|service|docker|docker-compose|podman
 const isElsewhere = ({ program, manner }: ShellCommand) => ELSEWHERE.test(program) || /\bsudo\b/.test(manner)
 
 /** Whatever the shell starts inherits the mark. `clock`: the server's, with its zone, as `date +%s%z` tells it. */
-type MarkedStart = ServiceStart & { readonly mark: string; readonly clock: string }
+type MarkedStart = ServiceStart &
+  Start & {
+    readonly mark: string
+    readonly clock: string
+    /** How the command has ended whose connection was lost. Nothing: the server doesn't know, or not in time. */
+    readonly statusOfLost: () => Promise<number | undefined>
+    /** Ends what only shows a log in the session. */
+    readonly endTails: () => Promise<void>
+  }
 
 /** The command that starts a service. It may never give the prompt back. */
 class Launch {
@@ -57,21 +66,27 @@ class Launch {
   readonly #run: DeployRunContext
   readonly #session: SshSession
   readonly #askBeside: (line: string) => Promise<OneShotResult>
+  readonly #statusOfLost: MarkedStart['statusOfLost']
   readonly #command: string
+  readonly #commands: Start['commands']
+  readonly #endTails: MarkedStart['endTails']
 
   /** `askBeside`: through another login. */
   constructor(
     run: DeployRunContext,
     session: SshSession,
     command: string,
-    { limitMs, onLine, mark }: MarkedStart,
+    { limitMs, onLine, mark, statusOfLost, endTails, typed, commands }: MarkedStart,
     askBeside: (line: string) => Promise<OneShotResult>,
   ) {
     this.#run = run
     this.#mark = mark
+    this.#statusOfLost = statusOfLost
     this.#askBeside = askBeside
     this.#session = session
     this.#command = command
+    this.#commands = commands
+    this.#endTails = endTails
     this.#limitMs = limitMs
     const listen = (line: string) => {
       if (this.#noteProcess(line)) return
@@ -79,8 +94,8 @@ class Launch {
       onLine(line)
     }
     // many fall over before another line could be typed, and leave no trace
-    const typed = ` ${command}${/[;&]\s*$/.test(command) ? '' : ';'} pl_end=$?;${this.#look()}; (exit $pl_end)`
-    void this.#follow(session.run(session.untypeable(typed) ? command : typed, PAUSE_MS, listen))
+    const watched = ` ${closed(typed)} pl_end=$?;${this.#look()}; (exit $pl_end)`
+    void this.#follow(session.run(session.untypeable(watched) ? typed : watched, PAUSE_MS, listen))
   }
 
   /** Prints what is there of all that the command has started, also as another user, and where each writes its errors. */
@@ -113,24 +128,14 @@ class Launch {
 
   /** Has it started something that should run on? Its text tells: it may be gone before anybody looks. */
   async #leavesProcess(): Promise<boolean> {
-    const commands = await this.#allCommands()
+    const commands = this.#commands
     if (!commands.some(isElsewhere)) {
-      if (this.#left.size > 0 || commands.some(({ runs }) => runs === 'in background')) return true
+      if (this.#left.size > 0 || commands.some(runsBeside)) return true
     } else if (this.#left.size > 0) {
       // what is seen for a moment is the way there
       await pause(this.#run, PAUSE_MS)
     }
     return this.hasProcess().catch(() => false)
-  }
-
-  /** Those of its script too. None where no process could be seen later, as elsewhere than on Linux. */
-  async #allCommands(): Promise<readonly ShellCommand[]> {
-    const typed = commandsIn(this.#command)
-    const words = typed.flatMap(({ program, args }) => [program, ...args.map(({ text }) => text)])
-    const script = words.findLast((word) => word.endsWith('.sh'))
-    const look = `[ -d /proc/$$ ] && { cat ${shellWord(script ?? '/dev/null')}; :; }`
-    const end = await this.#session.run(ours(look), LOOK_MS)
-    return end.state === 'free' && end.status === 0 ? [...typed, ...commandsIn(end.output)] : []
   }
 
   /** It has started something, and nothing of that is there any more. */
@@ -183,11 +188,13 @@ class Launch {
         return `启动命令失败（退出码 ${exitStatus}），登录也随之结束（设过 set -e 就会这样）`
       return '启动会话已断开，启动命令可能没有执行完'
     }
-    return isFine(end, this.#command) ? undefined : `启动命令失败（退出码 ${end.status}）`
+    return this.hasEndedWell ? undefined : `启动命令失败（退出码 ${end.status}）`
   }
 
+  /** Where it has left the service running, its words may be about the old one: `rm old.log; ./start.sh`. */
   get hasEndedWell(): boolean {
-    return this.end?.state === 'free' && isFine(this.end, this.#command)
+    const { end } = this
+    return end?.state === 'free' && (isFine(end, this.#command) || (end.status === 0 && this.hasLeftProcess))
   }
 
   /** A question that is still open needs no answer any more. */
@@ -197,16 +204,25 @@ class Launch {
   }
 
   async #follow(first: Promise<CommandEnd>): Promise<void> {
+    const showsLog = this.#commands.some(({ text }) => SHOWS_ON.test(text))
     let end = await first
     for (;;) {
       if (end.state === 'asks' && end.question !== 'more input') end = await this.#ask(end)
       else if (end.state !== 'late') break
       else if (this.isUnclear && !this.#isPatient && this.runningMs >= UNCLEAR_MS) end = await this.#ask(end)
-      else end = await this.#session.wait(PAUSE_MS)
+      else {
+        // a script that ends with `tail -f` never ends, and whoever waits for the service sees the log here
+        if (showsLog && this.runningMs >= SETTLED_MS.runs) await this.#endTails()
+        end = await this.#session.wait(PAUSE_MS)
+      }
       if (this.isService || this.#isClosed) break
     }
+    if (end.state === 'gone' && this.#session.exitStatus === undefined) {
+      const status = await this.#statusOfLost()
+      if (status !== undefined) end = { state: 'free', status, output: end.output }
+    }
     this.#endedAt = steadyNow()
-    if (end.state === 'free' && isFine(end, this.#command)) {
+    if (end.state === 'free' && (end.status === 0 || isFine(end, this.#command))) {
       this.hasLeftProcess = await this.#leavesProcess()
     }
     this.end = end
@@ -295,7 +311,7 @@ async function pollReady(
     const waitedMs = launch.runningMs
     const { failure } = launch
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
-    if (launch.isService) return ready('按你的选择：这条命令就是服务，让它继续运行')
+    if (launch.isService) return { ...ready('按你的选择：这条命令就是服务，让它继续运行'), isChosen: true }
     if (failure && (!probe || launch.endedForMs >= AFTER_FAILURE_MS)) {
       return { ok: false, how: failure, output: launch.log }
     }
@@ -338,7 +354,7 @@ async function pollReady(
       if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
       return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }
     }
-    const readyLine = readyLogMarker(launch.log, startedOn, waitedMs, zone)
+    const readyLine = readyLogMarker(launch.log, startedOn, waitedMs, zone, probe !== undefined)
     if (readyLine) return ready(`启动日志已就绪（${shorten(readyLine, QUOTED_LENGTH)}）`)
   }
 }

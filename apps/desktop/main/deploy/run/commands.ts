@@ -1,6 +1,6 @@
 import { type DeployStep, shellWord, versionStamp } from '@kelvaron/shared'
 import { commandsIn, readShellWords } from '@kelvaron/shared/command-line'
-import { RUNS_LINES } from '../remote/command-rules.ts'
+import { RUNS_LINES, runsBeside } from '../remote/command-rules.ts'
 
 /** Behind these programs, the words that bring a service up. */
 const STARTS = new Map([
@@ -17,11 +17,13 @@ const WITHOUT_SERVICES: readonly DeployStep['kind'][] = ['backup', 'health', 'gc
 /** Does it bring a service up? That may never give the prompt back, so others look whether it is ready. */
 export function isStartCommand(command: string, kind: DeployStep['kind']): boolean {
   if (WITHOUT_SERVICES.includes(kind)) return false
-  return commandsIn(command).some(({ program, args, manner }) => {
+  return commandsIn(command).some((part) => {
+    const { program, args, manner } = part
     const words = args.map(({ text }) => text)
     if (/^(?:stop|status)$/.test(words.at(-1) ?? '')) return false
     if (/\bnohup\b/.test(manner) || START_SCRIPT.test(program)) return true
-    if (kind === 'restart' && RUN_SCRIPT.test(program)) return true
+    // what stays running there is the service
+    if (kind === 'restart' && (runsBeside(part) || RUN_SCRIPT.test(program))) return true
     return words.some(
       (word) => STARTS.get(program)?.test(word) || (RUNS_LINES.test(program) && isStartCommand(word, kind)),
     )

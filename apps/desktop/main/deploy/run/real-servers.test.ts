@@ -9,14 +9,17 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
 import type { DeployProgressEvent } from '@kelvaron/shared'
 import { afterAll, beforeAll, expect, type TestContext, test, vi } from 'vitest'
 import { DeployStage } from '../../../test/support/deploy-stage.ts'
+import { freePort } from '../../../test/support/free-port.ts'
 import type { AccountKind } from '../../../test/support/real-server/accounts.ts'
 import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
 import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
+import { runningPrograms } from '../../kit/running-programs.ts'
 import { card, isLine, runsOn, write } from './runs.test-support.ts'
 
 let server: RealServer
@@ -88,7 +91,7 @@ test.concurrent.for([1, 2, 3, 4, 5, 6, 7, 8])(
 test.concurrent.for([
   ['upload', '（目录制品'],
   ['command', '$ sleep'],
-  ['start', '$ ./start-web.sh'],
+  ['start', 'begun'],
 ] as const)(
   'a line that is away for a while during the %s is waited for, and nobody is asked',
   async ([, begin], context) => {
@@ -100,7 +103,7 @@ test.concurrent.for([
     })
     write(target.localArtifactDir, { 'dist/photo.raw': 'x'.repeat(2_000_000) })
     stage.host.line.bytesPerSecond = 1_000_000
-    writeFileSync(join(home, 'service/start-web.sh'), '#!/bin/sh\nsleep 600 &\n', { mode: 0o755 })
+    writeFileSync(join(home, 'service/start-web.sh'), '#!/bin/sh\necho begun\nsleep 3\nsleep 600 &\n', { mode: 0o755 })
     const steps = [
       ...target.steps.slice(0, 2),
       card('update', { dir: '~/service', cmdsText: 'MARK=done\nsleep 3\necho $MARK > mark' }),
@@ -108,6 +111,24 @@ test.concurrent.for([
     ]
     expect(await publish({ ...target, steps })).toMatchObject({ ok: true })
     expect([read('service/mark'), stage.questions()]).toEqual(['done\n', []])
+  },
+)
+
+test.concurrent.for(['~/new/shop', '~/new/shop/shop.jar'])(
+  'the first file of a service gets into its folder, which nobody has made yet: %s',
+  async (dest, context) => {
+    const { stage, target, read, publish } = await scene('dash', context)
+    write(target.localArtifactDir, { 'shop.jar': 'the shop' })
+    const backup = card('backup', { srcDir: '~/new/shop', backupRoot: '~/backups', mode: 'copy', scope: 'all' })
+    const steps = [
+      backup,
+      card('upload', { dest }),
+      card('restart', { dir: '~/new/shop', cmdsText: 'cat shop.jar >started' }),
+    ]
+    const published = await publish({ ...target, artifactPath: 'shop.jar', steps })
+    // there was nothing to save, so nothing is missing either
+    expect([published.ok, published.warnings, stage.questions()]).toEqual([true, undefined, []])
+    expect(read('new/shop/started')).toBe('the shop')
   },
 )
 
@@ -155,6 +176,57 @@ test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
     expect(stage.questions()).toEqual([])
   },
 )
+
+/** Each request is a line of its log, as with most services. */
+const SERVICE = `
+  require('node:fs').appendFileSync(__dirname + '/starts', 'once')
+  const answer = (_, response) => console.error('request') ?? response.end('{"status":"UP"}')
+  require('node:http').createServer(answer).listen(Number(process.argv[2]), '127.0.0.1')`
+
+test.concurrent.for([
+  ['zsh', 'serve'],
+  ['ash', 'serve &'],
+  ['rhel', 'mkdir -p logs; cd logs && serve # in front'],
+  ['dash', 'serve >own.log &'],
+  ['latin', 'nohup serve &'],
+  ['bash', 'while true; do serve; sleep 1; done'],
+  ['bash', 'sh start.sh', 'serve'],
+  ['dash', './start.sh &', 'serve'],
+  ['zsh', './start.sh on', 'start() {\n  serve &\n}\ncase $1 in on) start;; *) echo "on?";; esac'],
+  ['ash', 'sh start.sh', 'nohup serve >own.log 2>&1 &\ntail -f ~/service/own.log'],
+] as const)(
+  '%s: what “%s” has started once serves on after the login, and nobody is asked',
+  async ([kind, typed, script = ''], context) => {
+    const { stage, home, read, restart } = await scene(kind, context)
+    const port = await freePort()
+    const fill = (text: string) => text.replace('serve', `${process.execPath} ~/service/server.js ${port}`)
+    write(home, { 'service/server.js': SERVICE })
+    writeFileSync(join(home, 'service/start.sh'), `#!/bin/sh\n${fill(script)}\n`, { mode: 0o755 })
+    const url = `http://127.0.0.1:${port}/`
+    const steps = [card('restart', { dir: '~/service', cmdsText: fill(typed) }), card('health', { url })]
+    expect(await restart({ steps })).toEqual({ ok: true })
+    for (let time = 0; time < 3; time++) expect(await (await fetch(url)).json()).toEqual({ status: 'UP' })
+    expect([read('service/starts'), stage.questions()]).toEqual(['once', []])
+    const tails = (await runningPrograms()).filter(
+      ({ command }) => command[0] === 'tail' && `${command}`.includes(home),
+    )
+    expect(tails).toEqual([])
+  },
+)
+
+test.concurrent('a long job is seen to its end, also while the old service answers', async (context) => {
+  const { stage, home, read, restart } = await scene('bash', context)
+  const port = await freePort()
+  const old = createServer((_, response) => response.end('{"status":"UP"}')).listen(port, '127.0.0.1')
+  context.onTestFinished(() => void old.close())
+  writeFileSync(join(home, 'service/migrate'), '#!/bin/sh\nsleep 13\necho done >~/migrated\n', { mode: 0o755 })
+  const steps = [
+    card('restart', { dir: '~/service', cmdsText: './migrate' }),
+    card('health', { url: `http://127.0.0.1:${port}/` }),
+  ]
+  expect(await restart({ steps })).toEqual({ ok: true })
+  expect([read('migrated'), stage.questions()]).toEqual(['done\n', []])
+})
 
 const commands = (...lines: string[]) => ({ ...card('custom', {}), commands: lines, params: undefined })
 /** Leads into a home of its own, as `sudo -iu app` and `docker exec` do. */

@@ -45,6 +45,8 @@ describe('commands', () => {
     'sh run.sh stop; sh run.sh start',
     'if [ -f start.sh ]; then sh start.sh; fi',
     'su - app -c "sh start.sh"',
+    './server &',
+    'setsid ./server > app.log',
   ])('%s starts a service', (command) => expect(isStartCommand(command, 'restart')).toBe(true))
 
   test.each([
@@ -214,6 +216,20 @@ describe('is the service up?', () => {
     expect(onServer('2026-10-20 19:03:09')).toMatch(/^2026-10-20 19:03:09/)
     expect(marker('Tomcat started on port 8080', 7000)).toBeUndefined()
     expect(marker('Tomcat started on port 8080', 8000)).toBe('Tomcat started on port 8080')
+  })
+
+  test.each([
+    'Server running at http://localhost:3000',
+    ' * Running on http://127.0.0.1:5000',
+    '[2026-10-20 11:03:09 +0000] [7] [INFO] Listening at: http://0.0.0.0:8000 (7)',
+    '[GIN-debug] Listening and serving HTTP on :8080',
+    '⇨ http server started on [::]:1323',
+    '[Nest] 7  - 10/20/2026, 11:03:09 AM     LOG [NestApplication] Nest application successfully started',
+    '  ➜  Local:   http://localhost:4173/',
+    '服务已启动，端口：8080',
+  ])('%s is said by a service that is up, and by its start script before that', (line) => {
+    const marker = (canProbe: boolean) => readyLogMarker(line, Date.parse('2026-10-20T11:03:00Z'), 8000, '', canProbe)
+    expect([marker(false), marker(true)]).toEqual([line.trim(), undefined])
   })
 
   test.each([

@@ -221,6 +221,12 @@ test('a site is published over the old one, which comes back with the rollback',
   expect(openSessions).toBe(0)
 })
 
+test('a comment among the commands is for people only', async () => {
+  const steps = [card('a', 'update', ['# the cache', 'echo 1'])]
+  expect(await runner().deployExecute(order({ steps }))).toMatchObject({ ok: true })
+  expect(typed).toEqual(['echo 1'])
+})
+
 test('a failed command is asked about, and only it runs again', async () => {
   answer = ({ text }) => (text.includes('失败') ? { action: 'retry', input: ' echo mended ' } : { action: 'abort' })
   results['sh broken'] = { ok: false, output: 'sh: command not found' }
@@ -262,6 +268,14 @@ test('a start command whose file has another name is mended unasked, where that 
   })
   expect(questions()).toEqual([])
   expect(learnt()).toMatchObject([{ newCmd: 'sh start.sh' }])
+})
+
+test('what its user calls a service is started in the background from then on', async () => {
+  results['cd app && ./server'] = { ok: true, isRunning: true, isChosen: true }
+  const steps = [card('a', 'restart', ['cd app && ./server'])]
+  expect(await runner().deployRestartExecute(order({ steps }))).toMatchObject({ ok: true })
+  expect(typed).toEqual(['cd app && ./server'])
+  expect(learnt()).toMatchObject([{ newCmd: 'cd app && nohup ./server &' }])
 })
 
 test.each([

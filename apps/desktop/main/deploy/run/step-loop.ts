@@ -1,8 +1,9 @@
 import { type DeployStep, nameInPath } from '@kelvaron/shared'
+import { inBackground } from '@kelvaron/shared/command-line'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
-import { conditionOf, entersOnly } from '../remote/command-rules.ts'
-import { isBlankProbe } from '../remote/readiness.ts'
+import { conditionOf, entersOnly, onlyReads, withoutAsking } from '../remote/command-rules.ts'
+import { healthCommandOf, isBlankProbe, listeningPort } from '../remote/readiness.ts'
 import { endOfCommand } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { type Attempt, judge, repair } from './attempt.ts'
@@ -50,7 +51,8 @@ export class StepLoop {
     const prepared = await this.#prepare(step)
     for (const [place, command] of prepared.commands.entries()) {
       endIfStopped(this.#tools)
-      if (!command.trim() || (step.kind === 'health' && isBlankProbe(command))) continue
+      // zsh would look for a program called `#`
+      if (/^\s*(?:#|$)/.test(command) || (step.kind === 'health' && isBlankProbe(command))) continue
       const refusal = refusalOf(this.#tools, step, command)
       if (refusal) {
         report.warn(step.id, `${refusal}：${command}`)
@@ -112,10 +114,11 @@ export class StepLoop {
 
       if (attempt.state === 'left') return false
       if (attempt.state === 'passed') {
+        const { next: newCmd = command } = attempt
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
-        else if (command !== own) {
+        else if (newCmd !== own) {
           const oldCmd = commands[place] ?? ''
-          run.emit({ type: 'experience', stepId: step.id, index: place, oldCmd, newCmd: command })
+          run.emit({ type: 'experience', stepId: step.id, index: place, oldCmd, newCmd })
         }
         return true
       }
@@ -167,7 +170,7 @@ export class StepLoop {
     endIfStopped(this.#tools)
     if (ready.ok) {
       report.line(step.id, `（${ready.how}）`)
-      return { state: 'passed' }
+      return { state: 'passed', next: ready.isChosen ? inBackground(command) : undefined }
     }
     return {
       state: 'asks',
@@ -187,13 +190,17 @@ export class StepLoop {
       say('（条件不成立，后面的不用执行）')
       return { state: 'passed' }
     }
-    const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind })
+    const servicePort = step.kind === 'restart' ? listeningPort(healthCommandOf(this.#tools.target.steps)) : undefined
+    const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind, servicePort })
     endIfStopped(this.#tools)
     const { ok, output, note, isRunning } = result
     if (step.kind === 'health') this.healthOutput += `${output}\n`
     // a clean-up card names what it deletes
     if (step.kind === 'gc') report.removed.push(...[...output.matchAll(/^删除 (.+)$/gm)].map(([, name = '']) => name))
     if (note) say(`（${note}）`)
+    if (result.isChosen && step.kind === 'restart' && !onlyReads(command)) {
+      return { state: 'passed', next: inBackground(command) }
+    }
 
     const verdict = await judge(this.#tools, step, command, result, !ok)
     // a model may read words better than a list does, but no status
@@ -212,6 +219,7 @@ export class StepLoop {
     if (step.kind === 'gc') return { state: 'left' }
     const advice = verdict?.fixedCmd ? `\nAI 建议命令（已填在下面的框里，看清楚再发送）：${verdict.fixedCmd}` : ''
     const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
+    const draft = withoutAsking(command, output) ?? verdict?.fixedCmd
     // a lost connection says nothing of the command
     const hint = isRunning
       ? ''
@@ -220,7 +228,7 @@ export class StepLoop {
       state: 'asks',
       text: `步骤「${step.name}」的命令失败或超时`,
       detail: `$ ${command}\n${diagnosis}${endOfCommand(result)}${hint}${this.backups.wayBack}`,
-      ...(verdict?.fixedCmd && { draft: verdict.fixedCmd }),
+      ...(draft && { draft }),
       skipped: `「${step.name}」有命令失败后被跳过`,
       isRunning,
     }

@@ -1,5 +1,5 @@
 import { type DeployStep, isInside, type ProjectProfile } from '@kelvaron/shared'
-import { commandsIn } from '@kelvaron/shared/command-line'
+import { commandsIn, inBackground } from '@kelvaron/shared/command-line'
 import { effectiveBackupParams } from './backup-card.ts'
 import { UNPACKS } from './cards.ts'
 import { hasUploadStep, stepParamsToCommands } from './deploy-model.ts'
@@ -78,7 +78,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir, home 
         ),
       ),
     ...form.steps.flatMap(relativeFoldersOf),
-    ...form.steps.flatMap(checkForeground),
+    ...checkForeground(form.steps),
     ...checkArchives(form.steps),
     ...(deployDir
       ? [good(`部署目录（从卡片自动取）：${deployDir}`)]
@@ -217,17 +217,18 @@ function startsRelative(step: DeployStep): boolean {
 
 const IN_FRONT = /^(?:node|python3?|java|npm (?:run )?start|yarn start|pnpm start)\b/
 
-/** A service in the foreground keeps the command line to itself, so a run can't know that the start is over. */
-function checkForeground({ kind, name, params }: DeployStep): CheckItem[] {
-  const line = kind === 'restart' ? params?.cmdsText?.trim().split('\n').at(-1)?.trim() : undefined
-  const last = commandsIn(line ?? '').at(-1)
-  if (!line || last?.runs !== 'in turn' || /\bnohup\b/.test(last.manner) || !IN_FRONT.test(last.text)) return []
-  return [
-    warn(
-      `「${name}」的 ${line} 会占住命令行——每次发布等 90 秒后都要你确认它就是服务`,
-      `先停掉旧的，再放到后台运行：${line.slice(0, last.at)}nohup ${last.text} > service.log 2>&1 &`,
-    ),
-  ]
+/** A service in the foreground keeps the command line to itself. Without an address, only its user can tell it from a job. */
+function checkForeground(steps: readonly DeployStep[]): CheckItem[] {
+  if (steps.some((step) => step.kind === 'health' && isStepComplete(step))) return []
+  return steps.flatMap(({ kind, name, params }) => {
+    const line = kind === 'restart' ? params?.cmdsText?.trim().split('\n').at(-1)?.trim() : undefined
+    const last = commandsIn(line ?? '').at(-1)
+    if (!line || last?.runs !== 'in turn' || /\bnohup\b/.test(last.manner) || !IN_FRONT.test(last.text)) return []
+    return warn(
+      `「${name}」的 ${line} 会占住命令行——没有健康检查，第一次发布要等 90 秒，再由你确认它就是服务`,
+      `填好「健康检查」，或者放到后台运行：${inBackground(line)}`,
+    )
+  })
 }
 
 /** The steps run one after the other in one shell, which is in another folder each time. */

@@ -1,0 +1,73 @@
+import { shellWord } from '@kelvaron/shared'
+import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
+import { SHOWS_ON } from './command-rules.ts'
+import { ours } from './remote-shell-text.ts'
+import { inOneLine } from './shell-code.ts'
+import type { SshSession } from './ssh.ts'
+
+/**
+ * Once the login is over, a service can't write to its terminal any more, and falls over the next line of its log. So it gets
+ * a file for that from the beginning, the same as from `nohup`, and the terminal shows what comes there.
+ */
+
+const LOOK_MS = 60_000
+
+export interface Start {
+  /** As it has to be typed. It ends as the command would. */
+  readonly typed: string
+  /** All that it does, also in its script. None where no process could be seen later, as elsewhere than on Linux. */
+  readonly commands: readonly ShellCommand[]
+}
+
+/** What may leave a service behind is looked at before it is typed. */
+export async function prepareStart(session: SshSession, command: string): Promise<Start> {
+  const own = commandsIn(command)
+  const script = own.flatMap(wordsOf).findLast((word) => word.endsWith('.sh'))
+  const walk = own.map(({ program, text }) => (program === 'cd' ? `${text}; ` : ''))
+  const look = `[ -d /proc/$$ ] && (${walk.join('')}cat ${shellWord(script ?? '/dev/null')}; :)`
+  const end = await session.run(ours(look), LOOK_MS)
+  if (end.state !== 'free' || end.status !== 0) return { typed: command, commands: [] }
+  const inner = commandsIn(end.output)
+  const doing = inner.length > 0 ? [...own.filter((part) => !wordsOf(part).includes(script!)), ...inner] : own
+  const commands = [...own, ...inner]
+  if (!losesLog(doing)) return { typed: command, commands }
+  await session.run(ours(OPEN_LOG), LOOK_MS)
+  // the last lines have to be shown before the prompt
+  const typed = ` { ${closed(command)} } >>"$pl_log" 2>&1; pl_end=$?; sleep 1; kill $pl_tail || :; (exit $pl_end)`
+  return { typed: session.untypeable(typed) ? command : typed, commands }
+}
+
+const wordsOf = ({ program, args }: ShellCommand) => [program, ...args.map(({ text }) => text)]
+
+/** What people type around the start of a service: they do a job, ask a service manager, or open another terminal or shell. */
+const NO_SERVICE =
+  /^(?:|\.|\[\[?|:|awk|cat|cd|chmod|chown|cp|curl|docker|echo|exit|export|find|git|[efz]?grep|kill|killall|kubectl|ln|ls|mkdir|mv|pgrep|pkill|pm2|podman|printf|ps|rm|screen|sed|service|set|sleep|source|ssh|sudo|supervisorctl|systemctl|test|tmux|touch|true|wait)$/
+const ONLY_SHELL = /^(?:\w*sh(?:\s+-\S+)*|(?:su|runuser)\b(?!.*\s-c\b).*)$/
+
+/** May something stay there that writes to the terminal? Where a log is shown in the end, there is one. */
+export function losesLog(commands: readonly ShellCommand[]): boolean {
+  return (
+    !commands.some(({ text }) => SHOWS_ON.test(text)) &&
+    commands.some(
+      ({ program, text, manner }) => !(NO_SERVICE.test(program) || ONLY_SHELL.test(text) || /\bnohup\b/.test(manner)),
+    )
+  )
+}
+
+/**
+ * An interrupted command has left the last `tail`, and each line would come twice. Into a file, Python writes only now and
+ * then.
+ */
+const OPEN_LOG = inOneLine(`
+  kill $pl_tail
+  export PYTHONUNBUFFERED=1
+  pl_log=$PWD/nohup.out; (umask 077; touch "$pl_log") || { pl_log=~/nohup.out; touch "$pl_log"; }
+  { pl_tail=$(unset pl_start; tail -c +$(($(wc -c <"$pl_log")+1)) -f "$pl_log" >&3 & echo $! ); } 3>&1`)
+
+/** Ready for another command behind it, which a comment would take along. */
+export function closed(command: string): string {
+  const { at, text } = commandsIn(command).at(-1) ?? { at: 0, text: '' }
+  const end = at + text.length
+  const line = command.slice(0, end) + command.slice(end).replace(/(?:^|\s)#.*/, '')
+  return /[;&]\s*$/.test(line) ? line : `${line};`
+}
