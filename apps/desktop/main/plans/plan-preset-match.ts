@@ -5,6 +5,7 @@ import {
   type TermPresetGroup,
   type TermPresetSession,
 } from '@kelvaron/shared'
+import { typedFolder } from '../kit/typed-folder.ts'
 
 export interface PresetMatch {
   readonly preset: TermPresetSession
@@ -29,11 +30,12 @@ export function matchPlanPreset(
   const chosen = plan.presetId && candidates.find(({ preset }) => preset.id === plan.presetId)
   if (chosen) return { ...chosen, isBound: true }
 
-  const folder = folderKey(plan.cwd ?? '')
+  const placeOf = (cwd?: string | null) => folderKey(typedFolder(cwd ?? ''))
+  const folder = placeOf(plan.cwd)
   const command = normPresetCmd(plan.cli?.cmd)
   if (!folder || !command) return undefined
   const [only, ...others] = candidates.filter(
-    ({ preset }) => folderKey(preset.cwd ?? '') === folder && normPresetCmd(preset.cliCmd) === command,
+    ({ preset }) => placeOf(preset.cwd) === folder && normPresetCmd(preset.cliCmd) === command,
   )
   return only && others.length === 0 ? { ...only, isBound: !plan.presetId } : undefined
 }

@@ -63,7 +63,7 @@ export class PlanTerminals {
       !left ||
       !hasFolder(left) ||
       normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) ||
-      (cwd && !sameFolder(left.cwd, cwd)) ||
+      (cwd && !sameFolder(left.cwd, typedFolder(cwd))) ||
       !this.#isFree(plan, left.sessionId)
     )
       return undefined

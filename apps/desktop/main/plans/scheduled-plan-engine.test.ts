@@ -1,6 +1,6 @@
 import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { homedir, tmpdir } from 'node:os'
+import { join, relative } from 'node:path'
 import {
   DAY_MS,
   HOUR_MS,
@@ -17,8 +17,9 @@ import { ScheduledPlans } from './scheduled-plans.ts'
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 
-// written another way than the plans write it
-const preset = { id: 's1', name: 'Web', type: 'cli', cwd: `${tmpdir()}/`, cliCmd: 'claude' } as const
+/** As many people write a folder. */
+const fromHome = (path: string) => `~/${relative(homedir(), path)}/`
+const preset = { id: 's1', name: 'Web', type: 'cli', cwd: fromHome(tmpdir()), cliCmd: 'claude' } as const
 const groups: TermPresetGroup[] = [{ id: 'g1', name: 'Work', sessions: [preset] }]
 const tasks = ['one', 'two', 'three'].map((title) => ({ title, detail: '' }))
 const nine: NewPlanInput = {
@@ -484,7 +485,7 @@ test('plans that are due together in one saved terminal run in their order, also
 
 test('a plan without a saved terminal goes on in what its last run has left, until its user takes that over', async () => {
   const { plans, asked, terminal } = pelora()
-  plans.scheduledPlanCreate({ ...nine, cwd: folder })
+  plans.scheduledPlanCreate({ ...nine, cwd: fromHome(folder) })
   await vi.advanceTimersByTimeAsync(2 * DAY_MS)
   expect(asked).toHaveLength(1)
   terminal('t1', { types: true })
