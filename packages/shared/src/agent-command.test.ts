@@ -9,6 +9,10 @@ test.each([
   ['HTTPS_PROXY=http://127.0.0.1:7890 NOTE="a b" claude', 'claude'],
   ['export HTTPS_PROXY=http://127.0.0.1:7890 && claude', 'claude'],
   ['$env:HTTPS_PROXY = "http://127.0.0.1:7890"; claude', 'claude'],
+  ['env HTTPS_PROXY=http://127.0.0.1:7890 claude', 'claude'],
+  ['cd "my app"; nvm use 20 && codex', 'codex'],
+  ['claude && codex', 'claude'],
+  ['echo "1; claude" && npm start', undefined],
   ['npx claude', undefined],
   ['', undefined],
 ])('%s starts %s', (command, cli) => {

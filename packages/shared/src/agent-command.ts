@@ -1,29 +1,40 @@
 import { AGENTS, CLI_KINDS, type CliKind, factsOf, type KnownAgent } from './agents/agents.ts'
 
 const VALUE = /(?:"[^"]*"|'[^']*'|[^\s"';&|])*/.source
-/** Some users set the variables of a proxy right where they start an agent, in one of these ways. */
-const VARIABLES = `(?:\\w+=${VALUE}\\s+|export(?:\\s+\\w+=${VALUE})+\\s*(?:&&|;)\\s*|\\$env:\\w+\\s*=\\s*${VALUE}\\s*;\\s*)`
-/** What stands before the program that a command line starts, such as a PowerShell `&`; then the program, quoted or not. */
-const PROGRAM = new RegExp(`^\\s*(${VARIABLES}*(?:&\\s+)?)("[^"]*"|'[^']*'|\\S+)`, 'i')
+/** What stands right before a program: variables for it alone, or a PowerShell `&`. Then the program, quoted or not. */
+const PROGRAM = new RegExp(`^\\s*((?:\\w+=${VALUE}\\s+|env\\s+)*(?:&\\s+)?)("[^"]*"|'[^']*'|\\S+)`, 'i')
+const STEP = /^(?:"[^"]*"|'[^']*'|[^"';&])*(?:&&|;)\s*/
 
 interface CommandLine {
+  /** What the line does before it comes to its agent, such as `nvm use 20 && `. */
+  readonly steps: string
   readonly before: string
-  /** As written, with what stands before it. */
+  readonly name: string
+  /** As written, with all that stands before it. */
   readonly program: string
   readonly rest: string
 }
 
+/** Of the programs that a line starts one after the other, the first agent that we know; else the first of all. */
 export function splitCommand(command: string): CommandLine | undefined {
   const [start, before = '', name] = PROGRAM.exec(command) ?? []
-  return start === undefined || name === undefined
-    ? undefined
-    : { before, program: before + name, rest: command.slice(start.length).trim() }
+  if (start === undefined || name === undefined) return undefined
+  const step = agentCalled(name) ? undefined : STEP.exec(command)?.[0]
+  const later = step && splitCommand(command.slice(step.length))
+  if (later && agentCalled(later.name)) {
+    return { ...later, steps: step + later.steps, program: step + later.program }
+  }
+  return { steps: '', before, name, program: before + name, rest: command.slice(start.length).trim() }
 }
 
 /** The agent that a command line starts, whatever path or wrapper names it. */
 export function agentOf(command: string): KnownAgent | undefined {
-  const name = PROGRAM.exec(command)?.[2]
-    ?.replace(/^["']|["']$/g, '')
+  return agentCalled(splitCommand(command)?.name ?? '')
+}
+
+function agentCalled(program: string): KnownAgent | undefined {
+  const name = program
+    .replace(/^["']|["']$/g, '')
     .replaceAll('\\', '/')
     .replace(/^.*\//s, '')
     .toLowerCase()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { goingOn, isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
+import { folderOfAgent, goingOn, isResumeStyleCommand, toBareCommand, withSwitch } from './agent-command.ts'
 
 test.each([
   ['claude -c', 'claude'],
@@ -45,10 +45,19 @@ test.each([
   ['kimi -m k3 -p "fix it"', 'kimi -m k3', 'kimi --resume 1b2c -m k3'],
   ['opencode run "fix it"', 'opencode', 'opencode'],
   ['A=1 claude "fix it"', 'A=1 claude', 'A=1 claude --resume 1b2c'],
+  ['cd app && claude "fix it"', 'cd app && claude', 'cd app && claude --resume 1b2c'],
   ['npm run dev', 'npm run dev', 'npm run dev'],
 ])('%s that starts again unasked says nothing', (command, silent, continued = expect.any(String)) => {
   expect(goingOn(command, undefined)).toBe(silent)
   expect(goingOn(command, '1b2c')).toEqual(continued)
+})
+
+test.each([
+  ['claude -c', '/srv'],
+  ['nvm use 20; cd "my app" && claude -c', '/srv/my app'],
+  ['cd ~/app && claude -c', '/home/lin/app'],
+])('the agent of %s works in %s', (command, folder) => {
+  expect(folderOfAgent(command, '/srv', '/home/lin')).toBe(folder)
 })
 
 test('only codex resumes with a sub-command', () => {

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { agentOf, type CliKind, cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import { AGENT_OF } from '../agents/agents.ts'
@@ -60,6 +61,14 @@ export function goingOn(command: string, conversation: string | undefined): stri
   const own = onlySwitches(partsOf(command, cli).words, switches)
   const words = conversation ? [certain(conversation), ...fresh(own)] : own
   return [program, ...words].join(' ')
+}
+
+const LEADS_TO = /(?:^|[;&]\s*)cd\s+("[^"]*"|'[^']*'|[^\s;&]+)/
+
+/** Where the agent of a line such as `cd app && claude` works. */
+export function folderOfAgent(command: string, folder: string, home: string): string {
+  const [, typed = ''] = LEADS_TO.exec(splitCommand(command)?.steps ?? '') ?? []
+  return resolve(folder, typed.replace(/^["']|["']$/g, '').replace(/^(?:~|\$HOME)(?=$|[/\\])/, home))
 }
 
 /** What a command that continues a conversation needs besides. */

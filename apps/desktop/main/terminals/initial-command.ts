@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
-import { continuedWith, toBareCommand, withSwitch } from './agent-command.ts'
+import { continuedWith, folderOfAgent, toBareCommand, withSwitch } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
 import { foregroundProgram } from './foreground-program.ts'
 import { keyReading } from './key-reading.ts'
@@ -92,13 +92,14 @@ async function planAgentStart(
   { home, conversation }: InitialCommandServices,
 ): Promise<AgentStart> {
   const places = { home, environment: env }
+  const folder = folderOfAgent(command, cwd, home)
   const plan = conversation
     ? { cmd: command, downgraded: false, resume: true }
-    : planInitialCliCommand(command, cwd, places)
+    : planInitialCliCommand(command, folder, places)
   const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
-  if (plan.downgraded) log.info(`${cwd} 没有历史会话 → 首次启动命令降级为新会话`)
+  if (plan.downgraded) log.info(`${folder} 没有历史会话 → 首次启动命令降级为新会话`)
   if (plan.downgraded || !plan.resume) return { cmd: withOwnProcess(plan.cmd) }
-  const besides = await continuedWith(plan.cmd, cwd, places)
+  const besides = await continuedWith(plan.cmd, folder, places)
   const cmd = withOwnProcess(besides ? withSwitch(plan.cmd, besides) : plan.cmd)
   return { cmd, bareCmd: withOwnProcess(toBareCommand(plan.cmd)) }
 }

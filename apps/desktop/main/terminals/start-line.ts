@@ -28,8 +28,9 @@ export function startLine(command: string, needs: StartNeeds, front = ''): strin
   const first = without(unwantedVariables) + keeping(keptKey)
   const isPlain = IS_WINDOWS || (shell && !fish)
   if (!first || isPlain) return first + whole
-  const { before, program, rest } = splitCommand(whole)!
-  return `sh -c ${quoted(`${first}${before}exec ${program.slice(before.length)} ${rest}`.trimEnd())}`
+  // its user's shell knows functions that `sh` doesn't
+  const { steps, before, name, rest } = splitCommand(whole)!
+  return `${steps}sh -c ${quoted(`${first}${before}exec ${name} ${rest}`.trimEnd())}`
 }
 
 function quoted(text: string): string {
