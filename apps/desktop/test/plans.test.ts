@@ -169,6 +169,22 @@ test('a plan that is over runs again with a new date', async () => {
   expect(await save()).toMatchObject({ enabled: true, nextFireAt: new Date('2099-01-02T09:00').getTime() })
 })
 
+test('a new plan can be for any hour', async () => {
+  const set = async (part: string, value: string) => {
+    await page.click(`[aria-label="${part}"]`)
+    await page.click(`${value} ${part}`)
+    await page.until(
+      (label, chosen) => document.querySelector(`[aria-label="${label}"]`)?.textContent?.includes(chosen),
+      part,
+      value,
+    )
+  }
+  await startNew()
+  for (const hour of ['23', '00', '12']) await set('时', hour)
+  await page.press('Escape')
+  await page.until(() => document.querySelector('.editor') === null)
+})
+
 test('tasks that become a plan leave their queue once it is saved, and not before', async () => {
   const sessionId = await page.evaluate(async (cwd) => {
     const options = { kind: 'cli', initialCommand: 'claude', label: '订单服务', meta: { cmd: 'claude' } } as const

@@ -50,10 +50,12 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, children }: Floa
     }
   }, [open, anchorRef])
 
-  // What is chosen now is in sight, with what lies around it.
+  const isShown = open && placement !== null
+
+  // What is chosen now is in sight, with what lies around it, until its user scrolls.
   useLayoutEffect(() => {
-    if (placement) menu.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'center' })
-  }, [placement])
+    if (isShown) menu.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'center' })
+  }, [isShown])
 
   // The list is not next to its field in the page, so the arrow keys lead from one into the other.
   useEffect(() => {
@@ -71,7 +73,7 @@ export function FloatingMenu({ anchorRef, open, onRequestClose, children }: Floa
     return () => anchor.removeEventListener('keydown', onKeyDown)
   }, [open, anchorRef])
 
-  if (!open || !placement) return null
+  if (!isShown) return null
   const { left, width, up, edge, maxHeight } = placement
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: only keeps presses away from what lies beneath
