@@ -74,6 +74,18 @@ async function setFolder(): Promise<void> {
   await page.type(app.home)
 }
 
+const date = () => page.evaluate(() => document.querySelector<HTMLInputElement>('.when__date > input')?.value)
+
+async function setDate(day: string): Promise<void> {
+  await page.click('.when__date > input')
+  await page.press('Escape')
+  await page.evaluate((value) => {
+    const field = document.querySelector<HTMLInputElement>('.when__date > input')
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, value)
+    field?.dispatchEvent(new Event('input', { bubbles: true }))
+  }, day)
+}
+
 test('words, lines and pictures of a task are stored in their order, and open again as they were', async () => {
   await startNew()
   await page.type('照着')
@@ -159,17 +171,16 @@ test('a plan that is over runs again with a new date', async () => {
   await page.until(() => document.querySelector('.toast--warn')?.textContent?.includes('执行时间已过'))
 
   await page.click('.plan__open')
-  await page.click('.when__date > input')
-  await page.press('Escape')
-  await page.evaluate(() => {
-    const field = document.querySelector<HTMLInputElement>('.when__date > input')
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, '2099-01-02')
-    field?.dispatchEvent(new Event('input', { bubbles: true }))
-  })
+  await setDate('2099-01-02')
   expect(await save()).toMatchObject({ enabled: true, nextFireAt: new Date('2099-01-02T09:00').getTime() })
 })
 
-test('a new plan can be for any hour', async () => {
+test('a new plan is for the next time that the clock shows its hour, until a date is chosen', async () => {
+  await page.evaluate(() => {
+    const now = Date.now
+    const ahead = new Date('2099-03-05T23:40').getTime() - now()
+    Date.now = () => now() + ahead
+  })
   const set = async (part: string, value: string) => {
     await page.click(`[aria-label="${part}"]`)
     await page.click(`${value} ${part}`)
@@ -180,9 +191,17 @@ test('a new plan can be for any hour', async () => {
     )
   }
   await startNew()
-  for (const hour of ['23', '00', '12']) await set('时', hour)
-  await page.press('Escape')
-  await page.until(() => document.querySelector('.editor') === null)
+  expect(await date()).toBe('2099-03-06')
+  await set('时', '23')
+  await set('分', '55')
+  expect(await date()).toBe('2099-03-05')
+  await set('时', '02')
+  expect(await date()).toBe('2099-03-06')
+  await setDate('2099-03-09')
+  await set('时', '23')
+  expect(await date()).toBe('2099-03-09')
+  await page.reload()
+  await page.click('[data-view="schedule"]')
 })
 
 test('tasks that become a plan leave their queue once it is saved, and not before', async () => {

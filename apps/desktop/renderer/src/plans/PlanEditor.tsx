@@ -129,7 +129,7 @@ export function PlanEditor(props: PlanEditorProps) {
                 </span>
               </div>
             </div>
-            <PlanWhenField form={form} days={plan?.trigger.days} onChange={(change) => editing.change(change)} />
+            <PlanWhenField form={form} plan={plan} onChange={(change) => editing.change(change)} />
           </div>
           <PlanTerminalField editing={editing} form={form} choices={choices} />
           <PlanTaskList editing={editing} tasks={form.tasks} />

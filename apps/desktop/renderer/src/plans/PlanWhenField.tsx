@@ -1,3 +1,5 @@
+import type { ScheduledPlan } from '@kelvaron/shared'
+import { useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { DateField, PlanTimePicker } from './PlanTimePicker.tsx'
@@ -8,21 +10,33 @@ const WORKDAYS = [1, 2, 3, 4, 5]
 
 interface PlanWhenFieldProps {
   readonly form: PlanForm
-  /** Of a weekly plan. */
-  readonly days: readonly number[] | undefined
+  /** Missing for a new one. */
+  readonly plan: ScheduledPlan | undefined
   readonly onChange: (change: Partial<PlanForm>) => void
 }
 
 /** New plans run once. Older ones, and those of the phone, may repeat; that can be kept or given up. */
-export function PlanWhenField({ form, days, onChange }: PlanWhenFieldProps) {
+export function PlanWhenField({ form, plan, onChange }: PlanWhenFieldProps) {
   const { triggerKind, time, date } = form
   const isOnce = triggerKind === 'once'
+  const days = plan?.trigger.days
+  const isOver = isPast(form, Date.now())
+  // until then the next time that the clock shows it is meant, also for what is to run again
+  const [isDateChosen, setIsDateChosen] = useState(
+    !isOver && (plan !== undefined || date !== nextDateForTime(time, Date.now())),
+  )
+  const changeTime = (chosen: string) =>
+    onChange({ time: chosen, ...(!isDateChosen && { date: nextDateForTime(chosen, Date.now()) }) })
+  function changeDate(chosen: string) {
+    setIsDateChosen(true)
+    onChange({ date: chosen })
+  }
   return (
     <div>
       <span className="label">执行时间</span>
       <div className="when">
-        {isOnce ? <DateField value={date} onChange={(chosen) => onChange({ date: chosen })} /> : null}
-        <PlanTimePicker value={time} onChange={(chosen) => onChange({ time: chosen })} />
+        {isOnce ? <DateField value={date} onChange={changeDate} /> : null}
+        <PlanTimePicker value={time} onChange={changeTime} />
         {isOnce ? null : (
           <Button size="l" onClick={() => onChange({ triggerKind: 'once', date: nextDateForTime(time, Date.now()) })}>
             改为单次
@@ -40,7 +54,7 @@ export function PlanWhenField({ form, days, onChange }: PlanWhenFieldProps) {
           </span>
         </p>
       )}
-      {isPast(form, Date.now()) ? (
+      {isOver ? (
         <p className="hint warn">
           <Icon name="alert" size={14} />
           该时间已过，保存后标记为已过期
