@@ -9,7 +9,7 @@ export const CLI_LAUNCH_OPTIONS = AGENTS.map(({ key, label, commands }) => ({
 
 /** A command without a known agent counts as the first one's. */
 export function launchOptionOf(command: string) {
-  return CLI_LAUNCH_OPTIONS.find(({ key }) => command.trim().startsWith(key)) ?? CLI_LAUNCH_OPTIONS[0]!
+  return CLI_LAUNCH_OPTIONS.find(({ key }) => key === agentIn(command)?.key) ?? CLI_LAUNCH_OPTIONS[0]!
 }
 
 export function cliLabelOf(command: string): string {

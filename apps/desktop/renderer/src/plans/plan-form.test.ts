@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { blockOfTask, copyBlock, emptyBlock, moveBlock, removeBlock } from './block-content.ts'
+import { launchOptionOf } from './cli-launch-options.ts'
 import {
   choiceOfPlan,
   defaultPlanTime,
@@ -48,6 +49,14 @@ test('only what is written becomes a task, and names the plan', () => {
 test('a folder is needed only where no saved terminal brings one', () => {
   expect(missingItems({ ...write(''), cwd: ' ' })).toEqual(['至少添加 1 项任务', '执行目录'])
   expect(missingItems({ ...write('a'), cwd: '', srcMode: 'presets' })).toEqual([])
+})
+
+test.each([
+  ['nvm use 20 && codex', 'codex'],
+  ['npx gemini', 'gemini'],
+  ['my-agent', 'claude'],
+])('the command %s is shown under %s', (command, key) => {
+  expect(launchOptionOf(command).key).toBe(key)
 })
 
 test('a plan that repeats goes on repeating when its time is changed', () => {
