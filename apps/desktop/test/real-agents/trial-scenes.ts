@@ -5,9 +5,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { AGENT_OF } from '../../main/agents/agents.ts'
 import { NO_KEY } from '../../main/agents/config/write-state.ts'
+import { buildTaskPrompt } from '../../main/tasks/task-prompt.ts'
 import { waitFor } from '../support/wait-for.ts'
 import { haltProgramsIn, makeProject } from './home.ts'
 import type { ModelServer } from './model-server.ts'
+import { TASK_TEXTS } from './task-texts.ts'
 import { type TrialStage, TrialTerminal } from './trial-stage.ts'
 
 /** Long enough for whatever Pelora might do by mistake. */
@@ -103,22 +105,6 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await runNow()
     await waitFor(() => isDone(2), 'the next run', A_LONG_START_MS)
     equal((await plan())?.lastRun?.sessionId, sessionId, 'both runs in one terminal')
-  },
-
-  async five(stage) {
-    const terminal = await stage.open()
-    const titles = ['任务一', '任务二', '任务三', '任务四', '任务五']
-    await terminal.add(...titles)
-    await terminal.reach(...titles.map((title) => `${title}: done`))
-    arrivedOnce(stage, ...titles)
-    for (const { title, resultDetail = '' } of (await terminal.queue()).items) {
-      const answer = resultDetail.replace(/\n\s*TASK_DONE_.*\s*$/, '').trim()
-      match(
-        answer,
-        /^(?:[✦●] )?This is a scripted answer\.[\w\s.]*The work is finished\.$/,
-        `${title} has only the answer`,
-      )
-    }
   },
 
   async permission(stage) {
@@ -282,19 +268,45 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     arrivedOnce(stage, '长任务', '下一个')
   },
 
-  async draft(stage) {
+  /** Each arrives whole and once. What its user has half written stays until he deletes it, and isn't sent along. */
+  async texts(stage) {
+    const draft = '等一下'
     const terminal = await stage.open()
-    await terminal.add('热身')
-    await terminal.reach('热身: done')
-    await terminal.press('half a message')
-    await terminal.add('整理笔记')
-    await wait(A_WHILE_MS)
-    equal(stage.model.arrivals('half a message'), 0, 'the half-written message is not sent')
-    match(await terminal.screen(), /half a message/)
-    await terminal.press(...Array.from('half a message', () => '\x7f'))
-    await terminal.reach('热身: done', '整理笔记: done')
-    arrivedOnce(stage, '整理笔记')
-    equal(stage.model.arrivals('half'), 0, 'nothing of the message is sent')
+    await waitFor(() => terminal.isIdle(), 'the agent at its input box')
+    await terminal.resize(60, 15)
+    const texts = Object.entries(TASK_TEXTS)
+    for (const [index, [name]] of texts.entries()) {
+      if (index % 5 === 0) {
+        await terminal.press(...draft)
+        for (const [, text] of texts.slice(index, index + 5)) await terminal.write(text)
+        await waitFor(async () => (await terminal.queue()).waitsFor === 'draft', `the draft before ${name}`)
+        match(await terminal.screen(), new RegExp(draft), `the draft before ${name}`)
+        await terminal.press(...Array.from(draft, () => '\x7f'))
+      }
+      let queue = await terminal.queue()
+      await waitFor(
+        async () => {
+          queue = await terminal.queue()
+          return queue.items[index]?.status === 'done'
+        },
+        () => `${name}; it is ${queue.items[index]?.status}, the queue waits for ${queue.waitsFor}`,
+        A_LONG_START_MS,
+      )
+      const task = queue.items[index]!
+      // some agents put blanks in the place of tabs
+      const plain = (prompt: string) => prompt.replaceAll('\t', '    ')
+      const arrived = stage.model.asked.filter(({ prompt }) => prompt.includes(task.id))
+      const prompts = arrived.map(({ prompt }) => plain(prompt))
+      deepEqual(prompts, [plain(buildTaskPrompt(task))], name)
+      const answer = task.resultDetail?.replace(/\n\s*TASK_DONE_.*\s*$/, '').trim() ?? ''
+      match(
+        answer,
+        /^(?:[✦●] )?This is a scripted answer\.[\w\s.]*The work is finished\.$/,
+        `${name} has only the answer`,
+      )
+    }
+    equal(stage.model.asked.length, texts.length, 'nothing else was sent')
+    equal(stage.writtenKeys().length, 2 * texts.length, 'a paste and an Enter for each, and no other key')
   },
 
   async quote(stage) {

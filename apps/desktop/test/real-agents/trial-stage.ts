@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type LocalCloud, startLocalCloud } from '@kelvaron/local-cloud'
 import type { Outcome, ProviderSwitchAnswer, TaskQueueState } from '@kelvaron/shared'
 import xterm from '@xterm/headless'
+import { taskInputOf } from '../../renderer/src/compose/segments.ts'
 import type { AppWindow } from '../support/app-window.ts'
 import { launchApp, type RunningApp } from '../support/launch-app.ts'
 import { waitFor } from '../support/wait-for.ts'
@@ -157,6 +158,12 @@ export class TrialTerminal {
   async add(...titles: string[]): Promise<void> {
     const tasks = titles.map((title) => ({ title }))
     await this.#main.evaluate((id, tasks) => window.kelvaron.taskAddBulk(id, tasks), this.sessionId, tasks)
+  }
+
+  /** As the compose box does it. */
+  async write(text: string): Promise<void> {
+    const task = taskInputOf({ segs: [{ t: 'text', s: text }], images: [], quotes: [] })
+    await this.#main.evaluate((id, task) => window.kelvaron.taskAdd(id, task), this.sessionId, task)
   }
 
   /** Waits until the tasks stand like this. */
