@@ -69,7 +69,9 @@ const UNKNOWN: ShellCommand = {
 export function inBackground(line: string): string | undefined {
   const last = commandsIn(line).at(-1)
   if (last?.runs !== 'in turn' || !last.program) return undefined
-  return `${line.slice(0, last.at)}nohup ${line.slice(last.at).replace(/[;\s]+$/, '')} &`
+  // a comment may stand there
+  const behind = line.slice(last.at + last.text.length).replace(/^\s*;/, '')
+  return `${line.slice(0, last.at)}nohup ${last.text} &${behind.trimEnd()}`
 }
 
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */
