@@ -54,6 +54,20 @@ test.concurrent('a start that fails is no success, also where nothing can be ask
   await stage.allClosed()
 })
 
+test.concurrent('a script may end with the log of its service, or wait there for a word', async (context) => {
+  const { stage, start } = await scene(context)
+  const { home } = stage.host
+  const shows = 'nohup sleep 90 >own.log 2>&1 &\ntail -f own.log\n'
+  const waits =
+    "touch a.log\n(sleep 13; echo up; sleep 90) >a.log 2>&1 &\ntail -f a.log | sed '/up/ q'\ncp a.log seen\n"
+  writeFileSync(join(home, 'shows.sh'), shows)
+  writeFileSync(join(home, 'waits.sh'), waits)
+  const starts = await Promise.all(['sh shows.sh', 'sh waits.sh'].map((command) => start(command, '')))
+  expect(starts.map(({ ok }) => ok)).toEqual([true, true])
+  expect(readFileSync(join(home, 'seen'), 'utf8')).toBe('up\n')
+  await stage.allClosed()
+})
+
 test.concurrent('an old service that still answers makes no success of a start that has failed', async (context) => {
   const { stage, start } = await scene(context)
   const up = `echo '{"status":"UP"}'`

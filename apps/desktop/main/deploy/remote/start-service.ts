@@ -20,6 +20,8 @@ const QUOTED_LENGTH = 120
 /** A start script that has failed may still have started something. */
 const AFTER_FAILURE_MS = 20_000
 const LOOK_MS = 60_000
+/** What a shell answers of a program that `kill` has ended. */
+const TERMINATED = 143
 /** After that the user is asked whether what runs is the service, where nothing else can tell. */
 const UNCLEAR_MS = 90_000
 
@@ -204,7 +206,8 @@ class Launch {
   }
 
   async #follow(first: Promise<CommandEnd>): Promise<void> {
-    const showsLog = this.#commands.some(({ text }) => SHOWS_ON.test(text))
+    // behind a pipe, the script waits for a word of its service
+    const showsLog = this.#commands.some(({ text }, at) => SHOWS_ON.test(text) && this.#commands[at + 1]?.joint !== '|')
     let end = await first
     for (;;) {
       if (end.state === 'asks' && end.question !== 'more input') end = await this.#ask(end)
@@ -221,6 +224,8 @@ class Launch {
       const status = await this.#statusOfLost()
       if (status !== undefined) end = { state: 'free', status, output: end.output }
     }
+    // the script ends as its `tail` did
+    if (showsLog && end.state === 'free' && end.status === TERMINATED) end = { ...end, status: 0 }
     this.#endedAt = steadyNow()
     if (end.state === 'free' && (end.status === 0 || isFine(end, this.#command))) {
       this.hasLeftProcess = await this.#leavesProcess()
