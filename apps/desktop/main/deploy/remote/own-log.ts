@@ -23,19 +23,22 @@ export interface Start {
 export async function prepareStart(session: SshSession, command: string): Promise<Start> {
   const own = commandsIn(command)
   const script = own.flatMap(wordsOf).findLast((word) => word.endsWith('.sh'))
-  const walk = own.map(({ program, text }) => (program === 'cd' ? `${text}; ` : ''))
-  const look = `[ -d /proc/$$ ] && (${walk.join('')}cat ${shellWord(script ?? '/dev/null')}; :)`
+  const look = `[ -d /proc/$$ ] && (${walkOf(own)}cat ${shellWord(script ?? '/dev/null')}; :)`
   const end = await session.run(ours(look), LOOK_MS)
   if (end.state !== 'free' || end.status !== 0) return { typed: command, commands: [] }
   const inner = commandsIn(end.output)
   const doing = inner.length > 0 ? [...own.filter((part) => !wordsOf(part).includes(script!)), ...inner] : own
   const commands = [...own, ...inner]
   if (!losesLog(doing)) return { typed: command, commands }
-  await session.run(ours(OPEN_LOG), LOOK_MS)
+  await session.run(ours(openLog(walkOf(own))), LOOK_MS)
   // the last lines have to be shown before the prompt
   const typed = ` { ${closed(command)} } >>"$pl_log" 2>&1; pl_end=$?; sleep 1; kill $pl_tail || :; (exit $pl_end)`
   return { typed: session.untypeable(typed) ? command : typed, commands }
 }
+
+/** Leads another shell where they lead. People have a `cd` that lists the folder. */
+export const walkOf = (commands: readonly ShellCommand[]) =>
+  commands.flatMap(({ program, text }) => (program === 'cd' ? `${text} >&2; ` : [])).join('')
 
 const wordsOf = ({ program, args }: ShellCommand) => [program, ...args.map(({ text }) => text)]
 
@@ -58,10 +61,11 @@ export function losesLog(commands: readonly ShellCommand[]): boolean {
  * An interrupted command has left the last `tail`, and each line would come twice. Into a file, Python writes only now and
  * then.
  */
-const OPEN_LOG = inOneLine(`
+const openLog = (walk: string) =>
+  inOneLine(`
   kill $pl_tail
   export PYTHONUNBUFFERED=1
-  pl_log=$PWD/nohup.out; (umask 077; touch "$pl_log") || { pl_log=~/nohup.out; touch "$pl_log"; }
+  pl_log=$(${walk}pwd)/nohup.out; (umask 077; touch "$pl_log") || { pl_log=~/nohup.out; touch "$pl_log"; }
   { pl_tail=$(unset pl_start; tail -c +$(($(wc -c <"$pl_log")+1)) -f "$pl_log" >&3 & echo $! ); } 3>&1`)
 
 /** Ready for another command behind it, which a comment would take along. */

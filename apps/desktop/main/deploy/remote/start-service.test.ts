@@ -68,6 +68,15 @@ test.concurrent('a script may end with the log of its service, or wait there for
   await stage.allClosed()
 })
 
+test.concurrent('what a service prints is kept where it was started', async (context) => {
+  const { stage, start } = await scene(context)
+  const { home } = stage.host
+  expect(await start('mkdir app', '')).toMatchObject({ ok: true })
+  expect(await start('cd app && date +said', '')).toMatchObject({ ok: true })
+  expect(readFileSync(join(home, 'app/nohup.out'), 'utf8')).toBe('said\n')
+  await stage.allClosed()
+})
+
 test.concurrent('an old service that still answers makes no success of a start that has failed', async (context) => {
   const { stage, start } = await scene(context)
   const up = `echo '{"status":"UP"}'`

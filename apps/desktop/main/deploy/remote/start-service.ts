@@ -4,7 +4,7 @@ import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
 import { cdTargetOf, isFine, runsBeside, SHOWS_ON } from './command-rules.ts'
-import { closed, type Start } from './own-log.ts'
+import { closed, type Start, walkOf } from './own-log.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
@@ -157,8 +157,7 @@ class Launch {
     const file = opened ? shq(opened) : named
     const read = file ? `tail -n 30 ${file}` : `${RECENT_LOGS} -exec tail -n 30 {} +`
     // with an `&` at its end, a line has led only its own programs there
-    const walk = commands.flatMap(({ program, text }) => (program === 'cd' ? `${text} >&2; ` : []))
-    const end = await this.#session.run(ours(`(${walk.join('')}${read})`), LOOK_MS)
+    const end = await this.#session.run(ours(`(${walkOf(commands)}${read})`), LOOK_MS)
     return end.state === 'free' && end.status === 0 ? end.output : ''
   }
 
