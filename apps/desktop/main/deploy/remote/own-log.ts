@@ -1,6 +1,5 @@
 import { shellWord } from '@kelvaron/shared'
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
-import { SHOWS_ON } from './command-rules.ts'
 import { ours } from './remote-shell-text.ts'
 import { inOneLine } from './shell-code.ts'
 import type { SshSession } from './ssh.ts'
@@ -32,7 +31,7 @@ export async function prepareStart(session: SshSession, command: string): Promis
   if (!losesLog(doing)) return { typed: command, commands }
   await session.run(ours(openLog(walkOf(own))), LOOK_MS)
   // the last lines have to be shown before the prompt
-  const typed = ` { ${closed(command)} } >>"$pl_log" 2>&1; pl_end=$?; sleep 1; kill $pl_tail || :; (exit $pl_end)`
+  const typed = ` { ${closed(command)} } >>"$pl_log" 2>&1; pl_end=$?; sleep 1; kill $pl_tail 2>/dev/null || :; (exit $pl_end)`
   return { typed: session.untypeable(typed) ? command : typed, commands }
 }
 
@@ -42,20 +41,19 @@ export const walkOf = (commands: readonly ShellCommand[]) =>
 
 const wordsOf = ({ program, args }: ShellCommand) => [program, ...args.map(({ text }) => text)]
 
-/** What people type around the start of a service: they do a job, ask a service manager, or open another terminal or shell. */
+/**
+ * What people type around the start of a service: they do a job, show a log, ask a service manager, or open another terminal
+ * or shell.
+ */
 const NO_SERVICE =
-  /^(?:|\.|\[\[?|:|awk|cat|cd|chmod|chown|cp|curl|docker|echo|exit|export|find|git|[efz]?grep|kill|killall|kubectl|ln|ls|mkdir|mv|pgrep|pkill|pm2|podman|printf|ps|rm|screen|sed|service|set|sleep|source|ssh|sudo|supervisorctl|systemctl|test|tmux|touch|true|wait)$/
+  /^(?:|\.|\[\[?|:|awk|cat|cd|chmod|chown|cp|curl|docker|echo|exit|export|find|git|[efz]?grep|head|journalctl|kill|killall|kubectl|less|ln|ls|mkdir|more|mv|pgrep|pkill|pm2|podman|printf|ps|rm|screen|sed|service|set|sleep|source|ssh|sudo|supervisorctl|systemctl|tail|test|tmux|top|touch|true|wait|watch)$/
 const ONLY_SHELL = /^(?:\w*sh(?:\s+-\S+)*|(?:su|runuser)\b(?!.*\s-c\b).*)$/
 
-/** May something stay there that writes to the terminal? Where a log is shown in the end, there is one. */
-export function losesLog(commands: readonly ShellCommand[]): boolean {
-  return (
-    !commands.some(({ text }) => SHOWS_ON.test(text)) &&
-    commands.some(
-      ({ program, text, manner }) => !(NO_SERVICE.test(program) || ONLY_SHELL.test(text) || /\bnohup\b/.test(manner)),
-    )
+/** May something stay there that writes to the terminal? */
+export const losesLog = (commands: readonly ShellCommand[]) =>
+  commands.some(
+    ({ program, text, manner }) => !(NO_SERVICE.test(program) || ONLY_SHELL.test(text) || /\bnohup\b/.test(manner)),
   )
-}
 
 /**
  * An interrupted command has left the last `tail`, and each line would come twice. Into a file, Python writes only now and

@@ -193,6 +193,7 @@ test.concurrent.for([
   ['bash', 'sh start.sh', 'serve'],
   ['dash', './start.sh &', 'serve'],
   ['zsh', './start.sh on', 'start() {\n  serve &\n}\ncase $1 in on) start;; *) echo "on?";; esac'],
+  ['rhel', 'sh start.sh', 'serve &\ntouch ~/service/app.log\ntail -f ~/service/app.log'],
   ['ash', 'sh start.sh', 'nohup serve >own.log 2>&1 &\ntail -f ~/service/own.log'],
 ] as const)(
   '%s: what “%s” has started once serves on after the login, and nobody is asked',
