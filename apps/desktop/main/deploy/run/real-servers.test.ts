@@ -123,7 +123,7 @@ test.concurrent.for(['~/new/shop', '~/new/shop/shop.jar'])(
     const steps = [
       backup,
       card('upload', { dest }),
-      card('restart', { dir: '~/new/shop', cmdsText: 'cat shop.jar >started' }),
+      card('restart', { dir: '~/new/shop/', cmdsText: 'cat shop.jar >started' }),
     ]
     const published = await publish({ ...target, artifactPath: 'shop.jar', steps })
     // there was nothing to save, so nothing is missing either

@@ -1,4 +1,4 @@
-import { shellPath, shq } from '@kelvaron/shared'
+import { homeOf, isInside, shellPath, shq } from '@kelvaron/shared'
 import { cdTargetOf } from '../remote/command-rules.ts'
 import { bringBackRights, noteRights } from '../remote/folder-rights.ts'
 import { lastLines } from '../remote/text.ts'
@@ -18,8 +18,10 @@ export interface Upload extends Overwriting {
  * The folder for a file. Before the first publish there is none, and the client would give its name to the file: where
  * other cards enter that very path, a folder is meant.
  */
-function folderOf(remotePath: string, { steps }: RunTools['target']): string {
-  const isEntered = steps.some(({ commands }) => commands.some((command) => cdTargetOf(command) === remotePath))
+function folderOf(remotePath: string, { server, target }: RunTools): string {
+  const isEntered = target.steps.some(({ commands }) =>
+    commands.some((command) => isInside(cdTargetOf(command), remotePath, homeOf(server))),
+  )
   return isEntered ? remotePath : remotePath.replace(/[^/]*$/, '') || '.'
 }
 
@@ -56,7 +58,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     endIfStopped(tools)
     let note = ''
     if (isFolder) say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
-    const prepare = isFolder ? noteRights(remotePath) : `mkdir -p ${shellPath(folderOf(remotePath, tools.target))}`
+    const prepare = isFolder ? noteRights(remotePath) : `mkdir -p ${shellPath(folderOf(remotePath, tools))}`
     const made = await transport.sshOnce(run, server, prepare)
     // after a stop nothing more is sent, but that file has to go
     if (/^\/\S+$/.test(made.output)) note = made.output
