@@ -30,8 +30,9 @@ export async function prepareStart(session: SshSession, command: string): Promis
   const commands = [...own, ...inner]
   if (!losesLog(doing)) return { typed: command, commands }
   await session.run(ours(openLog(walkOf(own))), LOOK_MS)
-  // the last lines have to be shown before the prompt
-  const typed = ` { ${closed(command)} } >>"$pl_log" 2>&1; pl_end=$?; sleep 1; kill $pl_tail 2>/dev/null || :; (exit $pl_end)`
+  // the last lines have to be shown before the prompt; once a service has outlived its terminal, that number may be another's
+  const endTail = 'sleep 1; [ -t 0 ] && kill $pl_tail 2>/dev/null || :; pl_tail='
+  const typed = followedBy(`{ ${closed(command)} } >>"$pl_log" 2>&1`, endTail)
   return { typed: session.untypeable(typed) ? command : typed, commands }
 }
 
@@ -66,8 +67,11 @@ const openLog = (walk: string) =>
   pl_log=$(${walk}pwd)/nohup.out; (umask 077; touch "$pl_log") || { pl_log=~/nohup.out; touch "$pl_log"; }
   { pl_tail=$(unset pl_start; tail -c +$(($(wc -c <"$pl_log")+1)) -f "$pl_log" >&3 & echo $! ); } 3>&1`)
 
+/** It ends as the command alone would. */
+export const followedBy = (command: string, more: string) => ` ${closed(command)} pl_end=$?; ${more}; (exit $pl_end)`
+
 /** Ready for another command behind it, which a comment would take along. */
-export function closed(command: string): string {
+function closed(command: string): string {
   const { at, text } = commandsIn(command).at(-1) ?? { at: 0, text: '' }
   const end = at + text.length
   const line = command.slice(0, end) + command.slice(end).replace(/(?:^|\s)#.*/, '')

@@ -4,7 +4,7 @@ import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
 import { cdTargetOf, isFine, runsBeside, SHOWS_ON } from './command-rules.ts'
-import { closed, type Start, walkOf } from './own-log.ts'
+import { followedBy, type Start, walkOf } from './own-log.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
@@ -96,7 +96,7 @@ class Launch {
       onLine(line)
     }
     // many fall over before another line could be typed, and leave no trace
-    const watched = ` ${closed(typed)} pl_end=$?;${this.#look()}; (exit $pl_end)`
+    const watched = followedBy(typed, this.#look())
     void this.#follow(session.run(session.untypeable(watched) ? typed : watched, PAUSE_MS, listen))
   }
 
