@@ -17,6 +17,7 @@ test.each([
   ['& "C:\\my bin\\claude.exe" -c; exit', '& "C:\\my bin\\claude.exe"; exit'],
   ['claude -c || claude', 'claude'],
   ['claude -c || claude --model opus', 'claude --model opus'],
+  ['cd app && claude -c || claude', 'cd app && claude'],
   ['claude -c && echo bye', 'claude && echo bye'],
   ['A=1 claude -c', 'A=1 claude'],
   ['export A=1 B="2 3"; claude -c', 'export A=1 B="2 3"; claude'],

@@ -39,12 +39,12 @@ export function isResumeStyleCommand(command: string): boolean {
 /** The same command as a fresh conversation. */
 export function toBareCommand(command: string): string {
   const cli = cliKeyFromCommand(command)
-  const program = splitCommand(command)?.program
+  const { steps = '', program } = splitCommand(command) ?? {}
   if (!cli || !program) return command.trim()
   const { words, others } = partsOf(command, cli)
   // it says itself how to begin where there is nothing to continue
   const [, instead = ''] = /^\s*\|\|(.*)$/s.exec(others) ?? []
-  if (cliKeyFromCommand(instead) === cli) return toBareCommand(instead)
+  if (cliKeyFromCommand(instead) === cli) return steps + toBareCommand(instead)
   return [program, ...AGENT_OF[cli].conversations.fresh(words)].join(' ') + others
 }
 
