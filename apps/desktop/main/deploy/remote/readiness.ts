@@ -68,7 +68,7 @@ const READY_LINE =
   /Started\s+\S+\s+in\s+[\d.]+\s*seconds|Tomcat started on port|Netty started on port|JVM running for|Application startup complete|Listening on (?:port )?\d+/i
 /** What all the others say. A start script may say it as well, and too early where the service can be asked. */
 const ADDRESS_LINE =
-  /(?:listening|running|serving|started|ready|启动|运行).*(?:https?:\/\/|\bport\W*\d|端口\W*\d|:\d{3,5}\b)|\bLocal: +http|successfully started|启动成功/i
+  /(?:listening|running(?::| on| at)|serving|started|ready|(?<!正在|开始|准备)启动|运行).*(?:https?:\/\/|\bport\W*\d|端口\W*\d|:\d{3,5}\b)|\bLocal: +http|successfully started|启动成功/i
 const TIME = /(20\d\d-\d\d-\d\d)[T ](\d\d:\d\d:\d\d(?:[.,]\d+)?)\s?(Z|[+-]\d\d:?\d\d)?/
 /** Clocks of two machines differ. */
 const CLOCK_TOLERANCE_MS = 60_000

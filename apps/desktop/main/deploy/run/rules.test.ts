@@ -232,6 +232,11 @@ describe('is the service up?', () => {
     expect([marker(false), marker(true)]).toEqual([line.trim(), undefined])
   })
 
+  test.each(['2026-10-20 11:03:09 正在启动服务，端口 8080', 'Running migrations on db:5432'])(
+    '%s is said before a service is up',
+    (line) => expect(readyLogMarker(line, Date.parse('2026-10-20T11:03:00Z'), 8000, '', false)).toBeUndefined(),
+  )
+
   test.each([
     '{"status":"UP"}',
     '{"ok": true}',
