@@ -35,6 +35,13 @@ test.each([
   ['docker stop web && docker rm web', 1, 'Error response from daemon: No such container: web', true],
   ['tmux kill-session -t app', 1, 'error connecting to /tmp/tmux-0/default (No such file or directory)', true],
   ['sh bin/shutdown.sh', 1, 'Tomcat may not be running.\njava.net.ConnectException: Connection refused', true],
+  [
+    'docker stop $(docker ps -q)',
+    1,
+    '"docker stop" requires at least 1 argument.\n\nUsage:  docker stop [OPTIONS]',
+    true,
+  ],
+  ['./stop.sh', 1, 'Usage: stop.sh {web|api}', false],
   ['sh bin/shutdown.sh', 1, 'JAVA_HOME is not defined correctly', false],
   ['kill $(pgrep -f app.jar) && ./start', 2, 'kill: usage: kill', false],
 ])('%s ends with %s and %j: there was nobody to end: %s', (command, status, output, isNobody) =>

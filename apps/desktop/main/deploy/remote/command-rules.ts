@@ -113,7 +113,7 @@ const ENDS =
   /^(?:kill|(?:pm2|forever)\s+(?:stop|delete)|docker\s+(?:stop|kill|rm)|screen\s.*\bquit|tmux\s+kill-session|supervisorctl\s+stop|(?:\w*sh\s+)?\S*(?:stop|shutdown)\S*\.sh)\b/
 /** What they say where nothing runs, such as before the first publish. */
 const NOBODY_THERE =
-  /usage|用法|not enough arguments|whom to kill|no such (?:process|container)|没有那个进程|(?:namespace|process) .*not found|no screen session|can't find session|no server running|error connecting to|not (?:be )?running/i
+  /(?:usage|用法)\W*(?:kill|docker)|not enough arguments|whom to kill|no such (?:process|container)|没有那个进程|(?:namespace|process) .*not found|no screen session|can't find session|no server running|error connecting to|not (?:be )?running/i
 /** Then there is no file with its number either. */
 const NO_PID_FILE = /^(?:cat|rm): .*\bpid\b.*(?:No such file or directory|没有那个文件或目录)$/gim
 
