@@ -69,9 +69,15 @@ const UNKNOWN: ShellCommand = {
 export function inBackground(line: string): string | undefined {
   const last = commandsIn(line).at(-1)
   if (last?.runs !== 'in turn' || !last.program) return undefined
+  const start = line.lastIndexOf(last.manner, last.at)
+  const program = `${line.slice(start, last.at)}nohup ${last.text} &`
   // a comment may stand there
-  const behind = line.slice(last.at + last.text.length).replace(/^\s*;/, '')
-  return `${line.slice(0, last.at)}nohup ${last.text} &${behind.trimEnd()}`
+  const behind = line
+    .slice(last.at + last.text.length)
+    .replace(/^\s*;/, '')
+    .trimEnd()
+  // without the braces, the `cd` of `cd app && ./server` would lead nobody but the server
+  return line.slice(0, start) + (/&&|\|\|/.test(last.joint) ? `{ ${program} }` : program) + behind
 }
 
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */

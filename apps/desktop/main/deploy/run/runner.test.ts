@@ -275,7 +275,7 @@ test('what its user calls a service is started in the background from then on', 
   const steps = [card('a', 'restart', ['cd app && ./server'])]
   expect(await runner().deployRestartExecute(order({ steps }))).toMatchObject({ ok: true })
   expect(typed).toEqual(['cd app && ./server'])
-  expect(learnt()).toMatchObject([{ newCmd: 'cd app && nohup ./server &' }])
+  expect(learnt()).toMatchObject([{ newCmd: 'cd app && { nohup ./server & }' }])
 })
 
 test.each([

@@ -221,7 +221,7 @@ describe('the check finds', () => {
 })
 
 test.each([
-  ['cd bin && java -jar app.jar', 'cd bin && nohup java -jar app.jar &'],
+  ['cd bin && java -jar app.jar', 'cd bin && { nohup java -jar app.jar & }'],
   ['node app.js; # the shop', 'nohup node app.js & # the shop'],
   ['node app.js &', undefined],
   ['echo "java -jar app.jar"', undefined],
