@@ -213,7 +213,7 @@ class Launch {
       else if (end.state !== 'late') break
       else if (this.isUnclear && !this.#isPatient && this.runningMs >= UNCLEAR_MS) end = await this.#ask(end)
       else {
-        // a script that ends with `tail -f` never ends, and whoever waits for the service sees the log here
+        // a script that ends with `tail -f` never ends; what comes in the log is told by whoever waits for the service
         if (showsLog && this.runningMs >= SETTLED_MS.runs) await this.#endTails()
         end = await this.#session.wait(PAUSE_MS)
       }
