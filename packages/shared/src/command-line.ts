@@ -62,24 +62,6 @@ const UNKNOWN: ShellCommand = {
   args: [],
 }
 
-/**
- * The line with its last program in the background, where that outlives the login. Undefined where it is only a part of
- * something else, such as a loop or a pipe.
- */
-export function inBackground(line: string): string | undefined {
-  const last = commandsIn(line).at(-1)
-  if (last?.runs !== 'in turn' || !last.program) return undefined
-  const start = line.lastIndexOf(last.manner, last.at)
-  const program = `${line.slice(start, last.at)}nohup ${last.text} &`
-  // a comment may stand there
-  const behind = line
-    .slice(last.at + last.text.length)
-    .replace(/^\s*;/, '')
-    .trimEnd()
-  // without the braces, the `cd` of `cd app && ./server` would lead nobody but the server
-  return line.slice(0, start) + (/&&|\|\|/.test(last.joint) ? `{ ${program} }` : program) + behind
-}
-
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */
 export function takesAway(line: string): boolean {
   return commandsIn(line).some(({ program }) => program === 'mv')

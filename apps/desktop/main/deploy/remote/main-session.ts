@@ -107,7 +107,9 @@ export class DeployMainSession implements MainSession {
         const status = await this.#statusOfLost(start.onLine, LOST_START_MS)
         return typeof status === 'number' ? status : undefined
       }
-      const marked = { ...inFolder, ...prepared, mark, clock, statusOfLost, endTails: () => this.#endTails() }
+      const endTails = () => this.#endTails()
+      const listens = () => this.#listensInFront('')
+      const marked = { ...inFolder, ...prepared, mark, clock, statusOfLost, endTails, listens }
       const result = await startService(this.#ssh, this.#run, session, marked, this.#server)
       if (session.isIdle) await this.#state.keep(session, start.command)
       else if (result?.ok) await this.#endTails()
@@ -318,7 +320,7 @@ export class DeployMainSession implements MainSession {
     options: CommandOptions,
   ): Promise<CommandResult> {
     const { onLine, kind, servicePort } = options
-    const lookMs = servicePort ? SERVES_MS : WAITING_LINE_MS
+    const lookMs = servicePort === undefined ? WAITING_LINE_MS : SERVES_MS
     const limitMs = options.limitMs ?? (kind === 'backup' ? BACKUP_MS : COMMAND_MS)
     const startedAt = steadyNow()
     let until = startedAt + limitMs
@@ -344,10 +346,10 @@ export class DeployMainSession implements MainSession {
         until = steadyNow() + (end.state === 'late' ? 0 : limitMs)
         continue
       }
-      if (servicePort && (await this.#listensInFront(servicePort))) {
+      if (servicePort !== undefined && (await this.#listensInFront(servicePort))) {
         return await this.#leaveService(session, command, {
           output: end.output,
-          note: `它在端口 ${servicePort} 提供服务`,
+          note: `它在监听端口${servicePort && ` ${servicePort}`}，就是要一直运行的服务`,
         })
       }
       const leftMs = until - steadyNow()
@@ -371,7 +373,6 @@ export class DeployMainSession implements MainSession {
         return await this.#leaveService(session, command, {
           output: end.output,
           note: '按你的选择，不再等这条命令',
-          isChosen: true,
         })
       }
       // it may soon want another key
@@ -393,7 +394,7 @@ export class DeployMainSession implements MainSession {
   async #leaveService(
     session: SshSession,
     command: string,
-    result: Pick<CommandResult, 'output' | 'note' | 'isChosen'>,
+    result: Pick<CommandResult, 'output' | 'note'>,
   ): Promise<CommandResult> {
     this.#state.begins(session, command, 'service')
     await this.#endTails()

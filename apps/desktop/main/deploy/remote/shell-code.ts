@@ -236,13 +236,13 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
       exit "$pl_end"
     ) 2>/dev/null`)
 
-/** Says so where it is what runs in front in the terminal of another login that keeps a port open. */
+/** Says so where it is what runs in front in the terminal of another login that keeps the port open, or any where none is named. */
 export const listensInFront = (shell: Keeper, port: string) =>
   inOneLine(`
     (
       ${isStill(shell)} || exit
       pl_group=${field(shell, 8)}
-      for pl_id in $(ss -ltnp 'sport = :${port}' | grep -o 'pid=[0-9]*' | cut -c 5-); do
+      for pl_id in $(ss -ltnp ${port && `'sport = :${port}'`} | grep -o 'pid=[0-9]*' | cut -c 5-); do
         grep -qsE "\\) [^ZT] [0-9]+ $pl_group " "/proc/$pl_id/stat" && echo listens && exit
       done
     ) 2>/dev/null`)

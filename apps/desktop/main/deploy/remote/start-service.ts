@@ -41,6 +41,8 @@ type MarkedStart = ServiceStart &
     readonly statusOfLost: () => Promise<number | undefined>
     /** Ends what only shows a log in the session. */
     readonly endTails: () => Promise<void>
+    /** Does what runs in front there keep a port open? */
+    readonly listens: () => Promise<boolean>
   }
 
 /** The command that starts a service. It may never give the prompt back. */
@@ -297,7 +299,7 @@ export function commandOf({ command, folder }: Pick<ServiceStart, 'command' | 'f
 /** Without a probe the start command itself is all that there is to go by. */
 async function pollReady(
   run: DeployRunContext,
-  { limitMs, onLine, clock }: MarkedStart,
+  { limitMs, onLine, clock, listens }: MarkedStart,
   launch: Launch,
   probe: ServiceProbe | undefined,
   old: ServiceSign,
@@ -315,7 +317,7 @@ async function pollReady(
     const waitedMs = launch.runningMs
     const { failure } = launch
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
-    if (launch.isService) return { ...ready('按你的选择：这条命令就是服务，让它继续运行'), isChosen: true }
+    if (launch.isService) return ready('按你的选择：这条命令就是服务，让它继续运行')
     if (failure && (!probe || launch.endedForMs >= AFTER_FAILURE_MS)) {
       return { ok: false, how: failure, output: launch.log }
     }
@@ -357,6 +359,8 @@ async function pollReady(
       if (launch.endedForMs < SETTLED_MS.runs) continue
       if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
       return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }
+    } else if (!launch.end && waitedMs >= SETTLED_MS.runs && (await listens())) {
+      return ready('它在监听端口（没有健康地址可探测）')
     }
     const readyLine = readyLogMarker(launch.log, startedOn, waitedMs, zone, probe !== undefined)
     if (readyLine) return ready(`启动日志已就绪（${shorten(readyLine, QUOTED_LENGTH)}）`)

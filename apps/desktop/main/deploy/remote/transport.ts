@@ -35,8 +35,6 @@ export interface CommandResult {
   readonly note?: string
   /** It has not ended. Nothing may start it again by itself; the user's own retry calls `interrupt` first. */
   readonly isRunning: boolean
-  /** Its user has said that the command is the service. */
-  readonly isChosen?: boolean
 }
 
 export interface CommandOptions {
@@ -45,7 +43,7 @@ export interface CommandOptions {
   readonly limitMs?: number
   /** Of the step that the command belongs to. */
   readonly kind?: DeployStepKind
-  /** What keeps this port open is the service itself, and nobody has to be asked about it. */
+  /** What keeps this port open is the service itself, and nobody has to be asked about it. Empty: any port. */
   readonly servicePort?: string | undefined
 }
 
@@ -108,8 +106,6 @@ export interface CheckResult {
 export interface ReadyResult extends CheckResult {
   /** Of the last probe. */
   readonly output: string
-  /** Its user has said that the command is the service. */
-  readonly isChosen?: boolean
 }
 
 export interface ServiceStart {

@@ -7,8 +7,7 @@ import { endIfStopped, type RunTools } from './run-tools.ts'
 
 /** How one try of a card's command has gone. */
 export type Attempt =
-  /** `next`: what its card says from now on, so that its user isn't asked each time whether it is the service. */
-  | { readonly state: 'passed'; readonly next?: string | undefined }
+  | { readonly state: 'passed' }
   /** It failed, but the run doesn't depend on it. */
   | { readonly state: 'left' }
   | { readonly state: 'repaired'; readonly command: string }

@@ -270,14 +270,6 @@ test('a start command whose file has another name is mended unasked, where that 
   expect(learnt()).toMatchObject([{ newCmd: 'sh start.sh' }])
 })
 
-test('what its user calls a service is started in the background from then on', async () => {
-  results['cd app && ./server'] = { ok: true, isRunning: true, isChosen: true }
-  const steps = [card('a', 'restart', ['cd app && ./server'])]
-  expect(await runner().deployRestartExecute(order({ steps }))).toMatchObject({ ok: true })
-  expect(typed).toEqual(['cd app && ./server'])
-  expect(learnt()).toMatchObject([{ newCmd: 'cd app && { nohup ./server & }' }])
-})
-
 test.each([
   ['one that fails', 'resed.sh', 'port in use'],
   ['one that is missing', 'refresh.sh', 'No such file or directory'],

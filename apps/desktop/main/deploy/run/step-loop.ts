@@ -1,8 +1,7 @@
 import { type DeployStep, nameInPath } from '@kelvaron/shared'
-import { inBackground } from '@kelvaron/shared/command-line'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
-import { conditionOf, entersOnly, onlyReads, withoutAsking } from '../remote/command-rules.ts'
+import { conditionOf, entersOnly, withoutAsking } from '../remote/command-rules.ts'
 import { healthCommandOf, isBlankProbe, listeningPort } from '../remote/readiness.ts'
 import { endOfCommand } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
@@ -109,16 +108,15 @@ export class StepLoop {
         ? await this.backups.execute(step, command, mayRepair, mayHaveRun)
         : isStartCommand(command, step.kind)
           ? await this.#startService(step, command, this.#startsAnother(step, commands.slice(place + 1)))
-          : await this.#execute(step, command, mayRepair)
+          : await this.#execute(step, command, mayRepair, place === commands.length - 1)
       endIfStopped(this.#tools)
 
       if (attempt.state === 'left') return false
       if (attempt.state === 'passed') {
-        const { next: newCmd = command } = attempt
         if (isDerived) say('（这条命令是按注释整理的，只影响本次；配置里保留你的原命令与注释）')
-        else if (newCmd !== own) {
+        else if (command !== own) {
           const oldCmd = commands[place] ?? ''
-          run.emit({ type: 'experience', stepId: step.id, index: place, oldCmd, newCmd })
+          run.emit({ type: 'experience', stepId: step.id, index: place, oldCmd, newCmd: command })
         }
         return true
       }
@@ -170,7 +168,7 @@ export class StepLoop {
     endIfStopped(this.#tools)
     if (ready.ok) {
       report.line(step.id, `（${ready.how}）`)
-      return { state: 'passed', next: ready.isChosen ? inBackground(command) : undefined }
+      return { state: 'passed' }
     }
     return {
       state: 'asks',
@@ -182,7 +180,7 @@ export class StepLoop {
     }
   }
 
-  async #execute(step: DeployStep, command: string, mayRepair: boolean): Promise<Attempt> {
+  async #execute(step: DeployStep, command: string, mayRepair: boolean, isLast: boolean): Promise<Attempt> {
     const { report } = this.#tools
     const say = (line: string) => report.line(step.id, line)
     const condition = conditionOf(command)
@@ -190,7 +188,8 @@ export class StepLoop {
       say('（条件不成立，后面的不用执行）')
       return { state: 'passed' }
     }
-    const servicePort = step.kind === 'restart' ? listeningPort(healthCommandOf(this.#tools.target.steps)) : undefined
+    const port = listeningPort(healthCommandOf(this.#tools.target.steps)) ?? (isLast ? '' : undefined)
+    const servicePort = step.kind === 'restart' ? port : undefined
     const result = await this.#session.sshExec(command, { onLine: say, kind: step.kind, servicePort })
     endIfStopped(this.#tools)
     const { ok, output, note, isRunning } = result
@@ -198,9 +197,6 @@ export class StepLoop {
     // a clean-up card names what it deletes
     if (step.kind === 'gc') report.removed.push(...[...output.matchAll(/^删除 (.+)$/gm)].map(([, name = '']) => name))
     if (note) say(`（${note}）`)
-    if (result.isChosen && step.kind === 'restart' && !onlyReads(command)) {
-      return { state: 'passed', next: inBackground(command) }
-    }
 
     const verdict = await judge(this.#tools, step, command, result, !ok)
     // a model may read words better than a list does, but no status

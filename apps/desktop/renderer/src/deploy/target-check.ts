@@ -1,5 +1,5 @@
 import { type DeployStep, isInside, type ProjectProfile } from '@kelvaron/shared'
-import { commandsIn, inBackground } from '@kelvaron/shared/command-line'
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { effectiveBackupParams } from './backup-card.ts'
 import { UNPACKS } from './cards.ts'
 import { hasUploadStep, stepParamsToCommands } from './deploy-model.ts'
@@ -217,7 +217,7 @@ function startsRelative(step: DeployStep): boolean {
 
 const IN_FRONT = /^(?:node|python3?|java|npm (?:run )?start|yarn start|pnpm start)\b/
 
-/** A service in the foreground keeps the command line to itself. Without an address, only its user can tell it from a job. */
+/** A service in the foreground keeps the command line to itself: where nothing else tells, only its user knows it from a job. */
 function checkForeground(steps: readonly DeployStep[]): CheckItem[] {
   if (steps.some((step) => step.kind === 'health' && isStepComplete(step))) return []
   return steps.flatMap(({ kind, name, params }) => {
@@ -225,8 +225,8 @@ function checkForeground(steps: readonly DeployStep[]): CheckItem[] {
     const last = commandsIn(line ?? '').at(-1)
     if (!line || last?.runs !== 'in turn' || /\bnohup\b/.test(last.manner) || !IN_FRONT.test(last.text)) return []
     return warn(
-      `「${name}」的 ${line} 会占住命令行——没有健康检查，第一次发布要等 90 秒，再由你确认它就是服务`,
-      `填好「健康检查」，或者放到后台运行：${inBackground(line)}`,
+      `「${name}」的 ${line} 会占住命令行——没有健康检查，它又不监听端口的话，每次发布都要等 90 秒，再由你确认它就是服务`,
+      `填好「健康检查」，或者放到后台运行：${line.slice(0, last.at)}nohup ${last.text} &`,
     )
   })
 }

@@ -221,8 +221,8 @@ describe('the check finds', () => {
 })
 
 test.each([
-  ['cd bin && java -jar app.jar', 'cd bin && { nohup java -jar app.jar & }'],
-  ['node app.js; # the shop', 'nohup node app.js & # the shop'],
+  ['cd bin && java -jar app.jar', 'cd bin && nohup java -jar app.jar &'],
+  ['node app.js; # the shop', 'nohup node app.js &'],
   ['node app.js &', undefined],
   ['echo "java -jar app.jar"', undefined],
 ])('%s keeps the command line to itself, unless it is typed as %s', (cmdsText, better) => {
