@@ -5,6 +5,7 @@ test.each([
   ['cd app; sudo -u app pkill -f app.jar', true],
   ['ps -ef | grep app.jar | grep -v grep', true],
   ['[[ -f pid ]] && kill $(cat pid)', true],
+  ['PID=$(pgrep -f app.jar)', true],
   ['test -f app.jar', false],
   ['./test', false],
   ['if grep -q x a; then ./deploy; fi', false],

@@ -86,8 +86,8 @@ export function conditionOf(command: string): string | undefined {
   return dependsOnIt && others.some(({ program }) => !ONLY_TESTS.test(program)) ? first.text : undefined
 }
 
-/** With status 1 and nothing to say these have just found nothing. */
-const LOOKS_FOR = /^(?:pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command)$/
+/** With status 1 and nothing to say these have just found nothing, as has what fills a variable: `PID=$(pgrep java)`. */
+const LOOKS_FOR = /^(?:|pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command)$/
 /** These never fail without a word, so behind a search that has found nothing they have not run at all. */
 const FAILS_ALOUD = /^(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)$/
 
