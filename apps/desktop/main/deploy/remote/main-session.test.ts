@@ -135,6 +135,21 @@ test.concurrent('a command that does not end never gets the keys of the next one
   await stage.allClosed()
 })
 
+test.concurrent('a log that never ends is shown for a while, and the run goes on', async (context) => {
+  const stage = await scene(context)
+  writeFileSync(join(stage.host.home, 'log'), 'up\n')
+  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const lines: string[] = []
+  const shown = await session.sshExec('tail -f log | cat', { kind: 'restart', onLine: (line) => lines.push(line) })
+  expect(shown).toMatchObject({ ok: true, isRunning: false })
+  expect([lines[0], stage.questions()]).toEqual(['up', []])
+  const { logins } = stage.host
+  expect(await session.sshExec('echo next')).toMatchObject({ ok: true, output: 'next' })
+  expect(stage.host.logins).toBe(logins)
+  await session.close()
+  await stage.allClosed()
+})
+
 test.concurrent('what the server asks reaches the user, and the answer the server', async (context) => {
   const stage = await scene(context)
   writeFileSync(join(stage.host.home, 'a'), 'new')

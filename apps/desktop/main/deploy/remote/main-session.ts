@@ -23,7 +23,7 @@ import type {
 
 /** After that the user is asked whether to go on waiting. */
 const COMMAND_MS = 90_000
-/** By then, many a service that can't run has fallen over, and a job has ended. */
+/** By then, many a service that can't run has fallen over, and a job has ended. Of a log its user has seen enough. */
 const SERVES_MS = 10_000
 /** A start that takes longer may be the service itself, and its shell never sees an end. */
 const LOST_START_MS = 60_000
@@ -320,7 +320,8 @@ export class DeployMainSession implements MainSession {
     options: CommandOptions,
   ): Promise<CommandResult> {
     const { onLine, kind, servicePort } = options
-    const lookMs = servicePort === undefined ? WAITING_LINE_MS : SERVES_MS
+    const showsLog = onlyReads(command)
+    const lookMs = servicePort === undefined && !showsLog ? WAITING_LINE_MS : SERVES_MS
     const limitMs = options.limitMs ?? (kind === 'backup' ? BACKUP_MS : COMMAND_MS)
     const startedAt = steadyNow()
     let until = startedAt + limitMs
@@ -345,6 +346,11 @@ export class DeployMainSession implements MainSession {
         // it has had all its time since then
         until = steadyNow() + (end.state === 'late' ? 0 : limitMs)
         continue
+      }
+      if (showsLog && options.limitMs === undefined) {
+        await session.interrupt()
+        if (session.isIdle)
+          return { ok: true, output: end.output, note: '日志先看到这里，继续下一步', isRunning: false }
       }
       if (servicePort !== undefined && (await this.#listensInFront(servicePort))) {
         return await this.#leaveService(session, command, {
