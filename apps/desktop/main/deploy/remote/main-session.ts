@@ -239,10 +239,10 @@ export class DeployMainSession implements MainSession {
   /** The connection was lost, not the command: its shell may see it to its end. */
   async #endOfLost(
     command: string,
-    { onLine }: CommandOptions,
+    { onLine, servicePort }: CommandOptions,
     { output }: CommandResult,
   ): Promise<CommandResult | undefined> {
-    const status = await this.#statusOfLost(onLine, WAIT_AGAIN_MS)
+    const status = await this.#statusOfLost(onLine, servicePort ? LOST_START_MS : WAIT_AGAIN_MS)
     if (this.#run.signal.aborted) return stopped(output)
     if (status === undefined) return undefined
     if (typeof status === 'string') {
