@@ -32,7 +32,8 @@ export async function prepareStart(session: SshSession, command: string): Promis
   await session.run(ours(openLog(walkOf(own))), LOOK_MS)
   // the last lines have to be shown before the prompt; once a service has outlived its terminal, that number may be another's
   const endTail = 'sleep 1; [ -t 0 ] && kill $pl_tail 2>/dev/null || :; pl_tail='
-  const typed = followedBy(`{ ${closed(command)} } >>"$pl_log" 2>&1`, endTail)
+  // a full disk is named only by `echo`
+  const typed = followedBy(`echo >>"$pl_log"; { ${closed(command)} } >>"$pl_log" 2>&1`, endTail)
   return { typed: session.untypeable(typed) ? command : typed, commands }
 }
 
@@ -58,14 +59,15 @@ export const losesLog = (commands: readonly ShellCommand[]) =>
 
 /**
  * An interrupted command has left the last `tail`, and each line would come twice. Into a file, Python writes only now and
- * then.
+ * then. Once the terminal is gone, `cat` ends at the next line, and `tail` with it, which would go on for ever by itself.
  */
 const openLog = (walk: string) =>
   inOneLine(`
   kill $pl_tail
   export PYTHONUNBUFFERED=1
   pl_log=$(${walk}pwd)/nohup.out; (umask 077; touch "$pl_log") || { pl_log=~/nohup.out; touch "$pl_log"; }
-  { pl_tail=$(unset pl_start; tail -c +$(($(wc -c <"$pl_log")+1)) -f "$pl_log" >&3 & echo $! ); } 3>&1`)
+  pl_from=$(($(wc -c <"$pl_log")+1))
+  { pl_tail=$( { unset pl_start; { tail -c +$pl_from -f "$pl_log" 4>&- & echo $! >&4; } | cat >&3 4>&- & } 4>&1 ); } 3>&1`)
 
 /** It ends as the command alone would. */
 export const followedBy = (command: string, more: string) => ` ${closed(command)} pl_end=$?; ${more}; (exit $pl_end)`
