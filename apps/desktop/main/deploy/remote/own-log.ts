@@ -30,12 +30,17 @@ export async function prepareStart(session: SshSession, command: string): Promis
   const commands = [...own, ...inner]
   if (!losesLog(doing)) return { typed: command, commands }
   await session.run(ours(openLog(walkOf(own))), LOOK_MS)
+  const asks = doing.some(({ program }) => program === 'read')
+  const input = !asks && doing.some(({ program }) => ENDS_WITH_KEYS.test(program)) ? '</dev/null ' : ''
   // the last lines have to be shown before the prompt; once a service has outlived its terminal, that number may be another's
   const endTail = 'sleep 1; [ -t 0 ] && kill $pl_tail 2>/dev/null || :; pl_tail='
   // a full disk is named only by `echo`
-  const typed = followedBy(`echo >>"$pl_log"; { ${closed(command)} } >>"$pl_log" 2>&1`, endTail)
+  const typed = followedBy(`echo >>"$pl_log"; { ${closed(command)} } ${input}>>"$pl_log" 2>&1`, endTail)
   return { typed: session.untypeable(typed) ? command : typed, commands }
 }
+
+/** Development servers take keys, and end when these can't come any more, as after the login. */
+const ENDS_WITH_KEYS = /(?:^|\/)(?:node|npm|npx|pnpm|yarn|bun|vite)$/
 
 /** Leads another shell where they lead. People have a `cd` that lists the folder. */
 export const walkOf = (commands: readonly ShellCommand[]) =>

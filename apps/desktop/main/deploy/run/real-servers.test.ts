@@ -177,8 +177,9 @@ test.concurrent.for(['bash', 'zsh', 'dash', 'ash'] as const)(
   },
 )
 
-/** Each request is a line of its log, as with most services. */
+/** Each request is a line of its log, as with most services. It takes keys and ends with them, as a development server does. */
 const SERVICE = `
+  if (process.stdin.isTTY) process.stdin.on('end', process.exit).resume()
   require('node:fs').appendFileSync(__dirname + '/starts', 'once')
   const answer = (_, response) => console.error('request') ?? response.end('{"status":"UP"}')
   require('node:http').createServer(answer).listen(Number(process.argv[2]), '127.0.0.1')`
