@@ -64,7 +64,8 @@ export const losesLog = (commands: readonly ShellCommand[]) =>
 
 /**
  * An interrupted command has left the last `tail`, and each line would come twice. Into a file, Python writes only now and
- * then. Once the terminal is gone, `cat` ends at the next line, and `tail` with it, which would go on for ever by itself.
+ * then. Once the terminal is gone, `cat` ends at the next line, and `tail` with it, which would go on for ever by itself. It
+ * must not name the folder: scripts search the programs for that to see whether the service runs.
  */
 const openLog = (walk: string) =>
   inOneLine(`
@@ -72,7 +73,7 @@ const openLog = (walk: string) =>
   export PYTHONUNBUFFERED=1
   pl_log=$(${walk}pwd)/nohup.out; (umask 077; touch "$pl_log") || { pl_log=~/nohup.out; touch "$pl_log"; }
   pl_from=$(($(wc -c <"$pl_log")+1))
-  { pl_tail=$( { unset pl_start; { tail -c +$pl_from -f "$pl_log" 4>&- & echo $! >&4; } | cat >&3 4>&- & } 4>&1 ); } 3>&1`)
+  { pl_tail=$( { unset pl_start; { tail -c +$pl_from -f <"$pl_log" 4>&- & echo $! >&4; } | cat >&3 4>&- & } 4>&1 ); } 3>&1`)
 
 /** It ends as the command alone would. */
 export const followedBy = (command: string, more: string) => ` ${closed(command)} pl_end=$?; ${more}; (exit $pl_end)`

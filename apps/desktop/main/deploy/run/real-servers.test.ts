@@ -19,7 +19,7 @@ import type { AccountKind } from '../../../test/support/real-server/accounts.ts'
 import { canMakeUsers, canServe, RealServer } from '../../../test/support/real-server/real-server.ts'
 import { lostSince, snapshot } from '../../../test/support/real-server/snapshot.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
-import { runningPrograms } from '../../kit/running-programs.ts'
+import { environmentOf, runningPrograms } from '../../kit/running-programs.ts'
 import { card, isLine, runsOn, write } from './runs.test-support.ts'
 
 let server: RealServer
@@ -193,7 +193,7 @@ test.concurrent.for([
   ['bash', 'while true; do serve; sleep 1; done'],
   ['bash', 'sh start.sh', 'serve'],
   ['dash', './start.sh &', 'serve'],
-  ['zsh', './start.sh on', 'start() {\n  serve &\n}\ncase $1 in on) start;; *) echo "on?";; esac'],
+  ['zsh', './start.sh on', 'start() {\n  pgrep -f "$PWD" || serve &\n}\ncase $1 in on) start;; *) echo "on?";; esac'],
   ['rhel', 'sh start.sh', 'serve &\ntouch ~/service/app.log\ntail -f ~/service/app.log'],
   ['ash', 'sh start.sh', 'nohup serve >own.log 2>&1 &\ntail -f ~/service/own.log'],
 ] as const)(
@@ -209,10 +209,9 @@ test.concurrent.for([
     expect(await restart({ steps })).toEqual({ ok: true })
     for (let time = 0; time < 3; time++) expect(await (await fetch(url)).json()).toEqual({ status: 'UP' })
     expect([read('service/starts'), stage.questions()]).toEqual(['once', []])
-    const tails = (await runningPrograms()).filter(
-      ({ command }) => command[0] === 'tail' && `${command}`.includes(home),
-    )
-    expect(tails).toEqual([])
+    const tails = (await runningPrograms()).filter(({ command }) => command[0] === 'tail')
+    const homes = await Promise.all(tails.map(async ({ pid }) => (await environmentOf(pid))?.HOME))
+    expect(homes).not.toContain(home)
   },
 )
 
