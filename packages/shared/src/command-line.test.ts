@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { commandsIn } from './command-line.ts'
+import { commandLinesIn, commandsIn } from './command-line.ts'
 
 test.each([
   ['cd app && sudo -u app nohup ./run.sh stop >log 2>&1; \\cp -a x y | /bin/cat', ['cd', './run.sh', 'cp', 'cat']],
@@ -26,3 +26,15 @@ test('says how each one runs, and into which files it prints', () => {
     ['apart', '/dev/null'],
   ])
 })
+
+test.each([
+  ['cd app\n\n  # start it\n./start.sh &', ['cd app', '# start it', './start.sh &']],
+  [
+    'if [ "$PID" ]; then\n  # by force\n  kill -9 $PID\n  sleep 1\nfi\n./start.sh',
+    ['if [ "$PID" ]; then kill -9 $PID; sleep 1; fi', './start.sh'],
+  ],
+  ['for port in 80 81\ndo\n  ./start.sh $port &\ndone', ['for port in 80 81; do ./start.sh $port & done']],
+  ['nohup java \\\n  -jar app.jar \\\n  >app.log 2>&1 &', ['nohup java -jar app.jar >app.log 2>&1 &']],
+  ['echo "A=1\nB=2" >.env', ['echo "A=1', 'B=2" >.env']],
+  ['fi\n./start.sh', ['fi', './start.sh']],
+])('%j is typed as %j', (script, lines) => expect(commandLinesIn(script)).toEqual(lines))

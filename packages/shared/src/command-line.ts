@@ -62,6 +62,34 @@ const UNKNOWN: ShellCommand = {
   args: [],
 }
 
+/** The commands of a pasted script, each in one line: an `if` is one with all that belongs to it. */
+export function commandLinesIn(script: string): string[] {
+  const lines = script.split('\n').map((line) => line.trim())
+  const rest = lines.filter(Boolean)
+  const commands: string[] = []
+  while (rest.length > 0) commands.push(inOneLine(rest.splice(0, linesOfFirst(rest))))
+  return commands
+}
+
+/** What never comes to its end is left as it is, and so is a text in quotes: it would lose its lines. */
+function linesOfFirst(lines: readonly string[]): number {
+  for (let count = 1; count <= lines.length; count++) {
+    const command = inOneLine(lines.slice(0, count))
+    const { errors = [] } = parse(command)
+    if (errors.some(({ message }) => message.includes('quote'))) break
+    if (errors.length === 0 && !command.endsWith('\\')) return count
+  }
+  return 1
+}
+
+function inOneLine(lines: readonly string[]): string {
+  const commands = lines.filter((line, at) => at === 0 || !line.startsWith('#'))
+  return commands.reduce((all, line) => {
+    if (all.endsWith('\\')) return `${all.slice(0, -1).trimEnd()} ${line}`
+    return /(?:[({|;&]|\b(?:do|then|else|in))$/.test(all) ? `${all} ${line}` : `${all}; ${line}`
+  })
+}
+
 /** A backup by `mv` takes the old files away, where `cp` leaves them. */
 export function takesAway(line: string): boolean {
   return commandsIn(line).some(({ program }) => program === 'mv')

@@ -1,5 +1,5 @@
 import { type DeployStep, type DeployStepParams, normalizeRemotePath, OWN_BACKUPS, shellWord } from '@kelvaron/shared'
-import { readShellWords } from '@kelvaron/shared/command-line'
+import { commandLinesIn, readShellWords } from '@kelvaron/shared/command-line'
 import { backupPrefix } from './backup-card.ts'
 import type { StepCommands } from './step-commands.ts'
 
@@ -9,10 +9,7 @@ export const WORK_FOLDER_NOTE = '进入工作目录（后续命令在此目录�
 export const UNPACKS = /^(?:unzip|unrar|7z\s+x|tar\s+(?:(?:.*\s)?-)?\w*x)/
 
 export function workDirStepCommands({ dir = '', cmdsText = '' }: DeployStepParams): StepCommands {
-  const lines = cmdsText
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
+  const lines = commandLinesIn(cmdsText)
   const folder = dir.trim()
   if (!folder) return { commands: lines, notes: lines.map(() => '') }
   return { commands: [`cd ${shellWord(folder)}`, ...lines], notes: [WORK_FOLDER_NOTE, ...lines.map(() => '')] }
