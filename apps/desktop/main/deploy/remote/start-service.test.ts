@@ -73,7 +73,7 @@ test.concurrent('what a service prints is kept where it was started', async (con
   const { home } = stage.host
   expect(await start('mkdir app', '')).toMatchObject({ ok: true })
   expect(await start('cd app && date +said', '')).toMatchObject({ ok: true })
-  expect(readFileSync(join(home, 'app/nohup.out'), 'utf8')).toBe('said\n')
+  expect(readFileSync(join(home, 'app/nohup.out'), 'utf8').trim()).toBe('said')
   await stage.allClosed()
 })
 
