@@ -197,6 +197,7 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
     if (facts.convertible.length === 0) return
     const tasks = facts.convertible.map((task) => ({ ...task, correction: corrections.of(task) }))
     onConvertToSchedule(scheduleDraftOf(sessionId, tasks, paneInfo))
+    setTicked([])
     onClose()
   }
 
