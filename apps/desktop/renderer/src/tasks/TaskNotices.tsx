@@ -42,11 +42,12 @@ export function DeleteQuestion({ ticked, over, onConfirm, onCancel }: DeleteQues
 
 interface BlockedNoticeProps {
   readonly queue: TaskQueueState
+  readonly editedId: string | undefined
   /** Opens a task's edit form, or shows it where it is open. */
   readonly onEdit: (task: TaskItem) => void
 }
 
-export function BlockedNotice({ queue: { items, blockedReason, waitsFor }, onEdit }: BlockedNoticeProps) {
+export function BlockedNotice({ queue: { items, blockedReason, waitsFor }, editedId, onEdit }: BlockedNoticeProps) {
   const next = items.find(({ status }) => status === 'queued')
   if (waitsFor === 'edit' && next && isOthersEdit(next)) {
     return (
@@ -54,6 +55,9 @@ export function BlockedNotice({ queue: { items, blockedReason, waitsFor }, onEdi
         队列在等另一位用户改完「{shorten(next.title, 20)}」，他登录后可以继续改。暂停这条任务，后面的就会先执行。
       </Notice>
     )
+  }
+  if (waitsFor === 'edit' && next && !next.correction && next.id !== editedId) {
+    return <Notice icon="pencil">「{shorten(next.title, 20)}」正在编辑或转为定时任务，完成后队列自动继续。</Notice>
   }
   if (waitsFor === 'edit') {
     return next ? (

@@ -337,7 +337,9 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           />
         ) : null}
         {isAlive ? null : <ClosedNotice />}
-        {queue && facts.blocked && isAlive ? <BlockedNotice queue={queue} onEdit={showForm} /> : null}
+        {queue && facts.blocked && isAlive ? (
+          <BlockedNotice queue={queue} editedId={editedId} onEdit={showForm} />
+        ) : null}
         {facts.standsPaused && isAlive ? <PausedNotice /> : null}
         {facts.stoppedBy && isAlive ? <StoppedNotice task={facts.stoppedBy} /> : null}
       </div>
