@@ -258,6 +258,42 @@ test('tasks that become a plan leave their queue once it is saved, and not befor
   expect(items.find(({ id }) => id === left)?.status).toBe('done')
 })
 
+test('tasks wait while a plan is made of them, wherever their user looks, and the next ones can become a plan too', async () => {
+  const sessionId = await page.evaluate(async (cwd) => {
+    const options = { kind: 'cli', initialCommand: 'claude', label: '天气服务', meta: { cmd: 'claude' } } as const
+    const { sessionId: id } = await window.kelvaron.shellSpawn(cwd, options)
+    await window.kelvaron.openTaskWindow({ sessionId: id })
+    return id
+  }, app.home)
+  const tasks = await app.window('/taskq-window')
+  const add = (...titles: string[]) =>
+    page.evaluate(
+      (id, items) => window.kelvaron.taskAddBulk(id, items),
+      sessionId,
+      titles.map((title) => ({ title })),
+    )
+  const convert = async (title: string) => {
+    await tasks.click(`[aria-label="勾选：${title}"]`)
+    await tasks.click('[aria-label^="把勾选的 1 条"]')
+    await page.until((text) => document.querySelector('.block__text')?.textContent === text, title)
+  }
+  await add('先做', '今晚做')
+  await page.evaluate((id) => window.kelvaron.taskPauseQueue(id), sessionId)
+  await convert('今晚做')
+  await page.click('[data-view="terminal"]')
+  await page.evaluate((id) => window.kelvaron.taskResumeQueue(id), sessionId)
+  await page.until(async (id) => (await window.kelvaron.taskGet(id)).waitsFor === 'edit', sessionId)
+  await page.evaluate((id) => window.kelvaron.openTaskWindow({ sessionId: id }), sessionId)
+  await tasks.until(() => document.querySelector('.notice')?.textContent?.includes('「今晚做」正在编辑或转为定时任务'))
+  await page.click('[data-view="schedule"]')
+  await save()
+  await tasks.until(() => document.querySelectorAll('.task').length === 1)
+
+  await add('再做 [slow 600]', '明晚做')
+  await convert('明晚做')
+  await save()
+})
+
 test('a reminder with times of its own keeps them when only its text is changed', async () => {
   const headers = { 'content-type': 'application/json', authorization: `Bearer ${app.cloud.loginToken()}` }
   const address = `${app.cloud.url}/api/v1/scheduler/tasks`

@@ -51,8 +51,8 @@ export function SchedulePanel({ active, draft, onDraftConsumed }: SchedulePanelP
     consumed()
   }, [draft, write, consumed])
 
-  // what is about to become a plan must not run before it: its queue waits while the form is on the screen
-  const taken = active ? writing?.prefill?.source?.taskIds : undefined
+  // what is about to become a plan must not run before it, also while its user looks something up elsewhere
+  const taken = writing?.prefill?.source?.taskIds
   useEffect(() => {
     void callBridge('tasksInEdit', taken ?? [])
   }, [taken])
