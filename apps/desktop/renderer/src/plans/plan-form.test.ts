@@ -91,6 +91,8 @@ test('a stored plan finds its saved terminal: by its id, else by folder and comm
   expect(planInputOf(picked, undefined)).toMatchObject({ presetId: 'codex', cwd: '/a', cli: { cmd: 'codex' } })
   const custom = withMode(picked, 'custom', choices)
   expect(planInputOf(custom, undefined)).toMatchObject({ presetId: '', cwd: '', cli: { cmd: 'codex' } })
+  // as Windows copies a path
+  expect(planInputOf({ ...custom, cwd: '"D:\\my app"' }, undefined).cwd).toBe('D:\\my app')
 })
 
 test.each([

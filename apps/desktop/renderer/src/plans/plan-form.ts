@@ -1,5 +1,6 @@
 import {
   clockText,
+  copiedPath,
   cutText,
   DEFAULT_AGENT_COMMAND,
   DEFAULT_IDLE_TIMEOUT_MS,
@@ -149,7 +150,7 @@ export function planInputOf(form: PlanForm, plan: ScheduledPlan | undefined): Ne
     kind: 'cli_run',
     trigger: triggerOf(form, plan),
     cli: cliSpecOf(form.cliCmd),
-    cwd: form.cwd.trim(),
+    cwd: copiedPath(form.cwd),
     // An empty one unbinds the plan.
     presetId: form.srcMode === 'presets' ? form.pickedPreset || undefined : '',
     permMode: 'auto',
