@@ -138,8 +138,8 @@ describe('opening', () => {
 
   test('an agent at work in another project too is named with its folder', () => {
     const open = { label: 'Claude Code', cwd: 'D:\\code\\shop' } as PaneRecord
-    const labels = ['d:/code/shop', 'd:/code/blog/', ''].map((folder) => byHand(folder, [], [open]).opts.label)
-    expect(labels).toEqual(['Claude Code', 'Claude Code · blog', 'Claude Code'])
+    const labels = ['"D:\\code\\shop"', 'd:/code/blog/', ''].map((folder) => byHand(folder, [], [open]).opts.label)
+    expect(labels).toEqual(['Claude Code', 'blog · Claude Code', 'Claude Code'])
   })
 
   test('a restart after a reload finds command and password in the preset', () => {

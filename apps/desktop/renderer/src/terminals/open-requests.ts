@@ -2,6 +2,7 @@ import {
   agentOf,
   collapseSpace,
   commandWithoutKeys,
+  copiedPath,
   findPreset,
   folderKey,
   nameInPath,
@@ -15,20 +16,21 @@ import type { PaneRecord } from './panes.ts'
 /** An agent started by hand belongs to the one preset with its folder and command, if there is exactly one. */
 export function requestForAgent(
   command: string,
-  folder: string,
+  typedFolder: string,
   { presets, panes }: { readonly presets: readonly PresetGroup[]; readonly panes: readonly PaneRecord[] },
 ): OpenRequest {
+  const folder = copiedPath(typedFolder)
   const match = matchCliPreset(command, folder, presets)
   const name = agentOf(command)?.label ?? commandWithoutKeys(command)
   // its questions and its tasks must not pass for those of the other project
   const isElsewhere = panes.some(({ label, cwd }) => label === name && !sameFolder(cwd, folder))
   return {
-    cwd: folder.trim(),
+    cwd: folder,
     opts: {
       kind: 'cli',
       meta: { cmd: command },
       initialCommand: command,
-      label: match?.preset.name ?? (isElsewhere && folder.trim() ? `${name} · ${nameInPath(folder)}` : name),
+      label: match?.preset.name ?? (isElsewhere && folder ? `${nameInPath(folder)} · ${name}` : name),
       permMode: match?.preset.permMode ?? 'confirm',
       ...(match && { presetId: match.preset.id, group: match.group }),
     },
@@ -38,7 +40,7 @@ export function requestForAgent(
 const commandKey = (command: string) => collapseSpace(command).toLowerCase()
 
 function matchCliPreset(command: string, folder: string, groups: readonly PresetGroup[]) {
-  if (!folder.trim() || !command.trim()) return undefined
+  if (!folder || !command.trim()) return undefined
   const matches = groups.flatMap((group) =>
     group.sessions
       .filter(
