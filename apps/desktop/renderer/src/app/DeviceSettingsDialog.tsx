@@ -157,8 +157,8 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
         />
         {saved && isDeviceIdChanged({ name, id }, saved) ? (
           <Notice tone="busy" icon="alert">
-            修改编号 = 换身份：本机将以新编号重新注册云端，手机端需重新选择这台电脑；
-            绑定旧编号的定时任务将不再由本机执行。仅在两台电脑编号撞车等必要时修改。
+            修改编号 =
+            换身份：本机将以新编号重新注册云端，手机端需重新选择这台电脑；绑定旧编号的定时任务将不再由本机执行。仅在两台电脑编号撞车等必要时修改。
           </Notice>
         ) : null}
         {error ? (

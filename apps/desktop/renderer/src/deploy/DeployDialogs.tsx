@@ -54,8 +54,8 @@ export function DeployDialog({ prompt, servers, onConfirm, onClose }: DeployDial
       return (
         <ConfirmDialog title={`重启「${name}」？`} confirm="确认重启" danger onConfirm={onConfirm} onClose={onClose}>
           在 <ServerName server={server} />
-          上按「项目重启」页签配置的命令执行：共 <b>{restartCommandCount(target)}</b> 条命令（含健康检查），
-          服务会短暂中断。不会发版、不覆盖文件。
+          上按「项目重启」页签配置的命令执行：共 <b>{restartCommandCount(target)}</b>{' '}
+          条命令（含健康检查），服务会短暂中断。不会发版、不覆盖文件。
         </ConfirmDialog>
       )
     case 'rollback':

@@ -239,8 +239,8 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
           {models && models !== 'running' ? (
             models.ok ? (
               <p className="hint">
-                列表能拉到 ≠ 每个模型都能调用（有的网关按模型单独授权，调用时才回 403）。
-                点下方「测试连接」会用当前填的模型发一次真实请求，才算验证通过。
+                列表能拉到 ≠ 每个模型都能调用（有的网关按模型单独授权，调用时才回
+                403）。点下方「测试连接」会用当前填的模型发一次真实请求，才算验证通过。
               </p>
             ) : (
               <p className="hint hint--bad" role="alert">

@@ -66,8 +66,8 @@ export function ProviderSyncResultDialog({ result, onClose }: ProviderSyncResult
     >
       <p>
         新增 <strong>{created}</strong> 个供应商{agents.length > 0 ? `（${agents.join('、')}）` : ''}
-        {kept > 0 ? `；${kept} 个已存在、未覆盖` : ''}。
-        同步只建条目、不会自动启用——要用哪个，在卡片上点「启用」即可（配置文件里正在用的那条显示「启用中」）。
+        {kept > 0 ? `；${kept} 个已存在、未覆盖` : ''}
+        。同步只建条目、不会自动启用——要用哪个，在卡片上点「启用」即可（配置文件里正在用的那条显示「启用中」）。
       </p>
       {bad.length > 0 ? (
         <p className="dialog__more">

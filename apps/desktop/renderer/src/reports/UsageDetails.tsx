@@ -82,8 +82,9 @@ export function UsageDetails({ usage, range, tab, onTab }: UsageDetailsProps) {
       </div>
       {tab === 'logs' ? (
         <p className="hint">
-          本表按「轮」汇总：一行是一轮任务，可能包含几十次 API 调用；缓存命中是该轮每次调用重读上下文的总和，
-          因此通常远大于新增输入/输出。cc-switch 等工具的一行是单次请求，可按「调用数」换算平均缓存。
+          本表按「轮」汇总：一行是一轮任务，可能包含几十次 API
+          调用；缓存命中是该轮每次调用重读上下文的总和，因此通常远大于新增输入/输出。cc-switch
+          等工具的一行是单次请求，可按「调用数」换算平均缓存。
         </p>
       ) : null}
     </section>

@@ -116,8 +116,7 @@ function TaskPage({ task }: { readonly task: TaskDetailPayload }) {
         )}
         {task.interruptedAt && !task.result ? (
           <Notice icon="alert">
-            上次关闭应用时这条任务正在执行，重启后没有收到完成信号——无法确认它跑完没有。
-            已经完成就在任务清单里把它标记完成；否则让队列继续，它会从中断的地方接着做。
+            上次关闭应用时这条任务正在执行，重启后没有收到完成信号——无法确认它跑完没有。已经完成就在任务清单里把它标记完成；否则让队列继续，它会从中断的地方接着做。
           </Notice>
         ) : null}
       </Section>
