@@ -135,6 +135,17 @@ test.concurrent('an archive is unpacked over a home folder, whose keys are left 
   expect(texts()).toEqual(['old', 'old', 'new', 'older'])
 })
 
+test.concurrent('an archive whose files are there already is asked about once, with the command that overwrites them', async (context) => {
+  const rc = `unzip() { [ "$1" = -o ] || read -rp 'replace a.html? [y]es, [n]o, [A]ll, [N]one, [r]ename: '; }`
+  const { stage, onServer, publish } = await scene(context, undefined, { rc })
+  write(onServer('site'), { 'a.html': 'old' })
+  stage.answer = ({ draft = '' }) => ({ action: 'retry', input: draft })
+  const steps = [card('update', { dir: '~/site', cmdsText: 'unzip site.zip' })]
+  expect(await publish({ steps, source: 'none' })).toMatchObject({ ok: true })
+  expect(stage.asked()).toMatchObject([{ draft: 'unzip -o site.zip', detail: expect.not.stringContaining('跳过继续') }])
+  expect(stage.events).toContainEqual(expect.objectContaining({ newCmd: 'unzip -o site.zip' }))
+})
+
 test.concurrent('old files come back where the new version has folders and links, and no link is followed', async (context) => {
   const { stage, onServer, project, publish, goBack } = await scene(context)
   const old = { about: 'old', 'blog/index.html': 'old', 'conf.yml': 'old' }

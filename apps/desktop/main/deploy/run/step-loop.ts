@@ -215,11 +215,13 @@ export class StepLoop {
     if (step.kind === 'gc') return { state: 'left' }
     const advice = verdict?.fixedCmd ? `\nAI 建议命令（已填在下面的框里，看清楚再发送）：${verdict.fixedCmd}` : ''
     const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
-    const draft = withoutAsking(command, output) ?? verdict?.fixedCmd
+    const overwriting = withoutAsking(command, output)
+    const draft = overwriting ?? verdict?.fixedCmd
     // a lost connection says nothing of the command
-    const hint = isRunning
-      ? ''
-      : '\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）'
+    const hint =
+      isRunning || overwriting
+        ? ''
+        : '\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）'
     return {
       state: 'asks',
       text: `步骤「${step.name}」的命令失败或超时`,
