@@ -41,6 +41,7 @@ test.skipIf(process.platform === 'win32').each(SHELLS)('in %s an agent gets what
   if (program !== 'bash' && program !== 'zsh') {
     run('set -Ux GEMINI_API_KEY sk-everywhere')
     expect(run(startLine("A=1 claude 'it is'", { unwantedVariables }, front))).toBe(',,it is')
+    expect(run(startLine('env A=1 claude -c', { unwantedVariables }, front))).toBe(',,-c')
     expect(run(startLine('export A="1 2" && claude', { unwantedVariables }, front))).toBe(',,')
     expect(run(startLine('string match -q a a && claude', { unwantedVariables }, front))).toBe(',,')
     run('set -eU GEMINI_API_KEY')

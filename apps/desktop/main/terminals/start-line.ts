@@ -28,9 +28,9 @@ export function startLine(command: string, needs: StartNeeds, front = ''): strin
   const first = without(unwantedVariables) + keeping(keptKey)
   const isPlain = IS_WINDOWS || (shell && !fish)
   if (!first || isPlain) return first + whole
-  // its user's shell knows functions that `sh` doesn't
+  // its user's shell knows functions that `sh` doesn't; behind `exec` only `env` takes variables
   const { steps, before, name, rest } = splitCommand(whole)!
-  return `${steps}sh -c ${quoted(`${first}${before}exec ${name} ${rest}`.trimEnd())}`
+  return `${steps}sh -c ${quoted(`${first}exec env ${before}${name} ${rest}`.trimEnd())}`
 }
 
 function quoted(text: string): string {
