@@ -1,4 +1,4 @@
-import type { DeployStep, DeployTarget, ProjectProfile } from '@kelvaron/shared'
+import { copiedPath, type DeployStep, type DeployTarget, type ProjectProfile } from '@kelvaron/shared'
 import { withOwnBackups } from './backup-card.ts'
 import { stepParamsToCommands } from './deploy-model.ts'
 import { type BuildCard, boundBuild, deriveDeployDir, type EditorForm, uploadDest } from './target-editor-state.ts'
@@ -25,7 +25,7 @@ export function savedTarget(form: EditorForm, { edited, serverId, profile, isDra
     ...(edited?.gitBuildCmd !== undefined && { gitBuildCmd: edited.gitBuildCmd }),
     flowOrder: storedFlowOrder(form, build),
     ...filled('localBuildCmd', build?.cmd),
-    ...filled('localArtifactDir', build?.dir),
+    ...filled('localArtifactDir', copiedPath(build?.dir ?? '')),
     ...filled('artifactPath', build?.artifact),
     ...(build && { uploadBind: 'build' }),
     remoteDir: deriveDeployDir(form, profile, edited?.remoteDir),

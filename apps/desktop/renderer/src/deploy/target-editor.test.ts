@@ -63,7 +63,7 @@ describe('a configuration opens', () => {
 
   test('again as it was saved, with the build that was chosen for the upload', () => {
     let form = addCard(formOf(card('upload', { dest: '/srv/app' })), 'build', 5)
-    form = changeBuild({ ...form, uploadBind: 'build_5' }, 'build_5', { dir: '/code/admin ', cmd: 'npm run build' })
+    form = changeBuild({ ...form, uploadBind: 'build_5' }, 'build_5', { dir: ' "/code/admin"', cmd: 'npm run build' })
     const saved = save(form)
     expect(saved).toMatchObject({
       localArtifactDir: '/code/admin',
