@@ -13,6 +13,7 @@ test.each([
   ['cd "my app"; nvm use 20 && codex', 'codex'],
   ['claude && codex', 'claude'],
   ['echo "1; claude" && npm start', undefined],
+  ['claude; exit', 'claude'],
   ['npx claude', undefined],
   ['', undefined],
 ])('%s starts %s', (command, cli) => {

@@ -2,7 +2,7 @@ import { AGENTS, CLI_KINDS, type CliKind, factsOf, type KnownAgent } from './age
 
 const VALUE = /(?:"[^"]*"|'[^']*'|[^\s"';&|])*/.source
 /** What stands right before a program: variables for it alone, or a PowerShell `&`. Then the program, quoted or not. */
-const PROGRAM = new RegExp(`^\\s*((?:\\w+=${VALUE}\\s+|env\\s+)*(?:&\\s+)?)("[^"]*"|'[^']*'|\\S+)`, 'i')
+const PROGRAM = new RegExp(`^\\s*((?:\\w+=${VALUE}\\s+|env\\s+)*(?:&\\s+)?)("[^"]*"|'[^']*'|[^\\s;&|]+)`, 'i')
 const STEP = /^(?:"[^"]*"|'[^']*'|[^"';&])*(?:&&|;)\s*/
 
 interface CommandLine {
