@@ -3,7 +3,7 @@ import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
 import { isFine, mayGoOn, onlyReads, runsElsewhere, withoutAsking } from './command-rules.ts'
-import { losesLog, prepareStart } from './own-log.ts'
+import { losesLog, mayEndSoon, prepareStart, type Start } from './own-log.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { STANDS_STILL } from './shell-code.ts'
@@ -78,12 +78,12 @@ export class DeployMainSession implements MainSession {
     const isOurs = !options.onLine || options.limitMs !== undefined
     const mayServe = options.kind === 'restart' && losesLog(commandsIn(command))
     // what the user isn't shown is none of his commands, and the blank keeps it out of his history
-    const { typed } = mayServe
-      ? await prepareStart(session, command)
-      : { typed: options.onLine ? command : ` ${command}` }
+    const start = mayServe
+      ? await prepareStart(session, command, options.onLine)
+      : { typed: options.onLine ? command : ` ${command}`, commands: [] }
     if (mayServe && !session.isIdle) return this.sshExec(command, options)
     this.#begin(session, command, options.kind, isOurs ? 'ours' : 'step')
-    const result = await this.#seeThrough(session, command, typed, options)
+    const result = await this.#seeThrough(session, command, start, options)
     this.#usedAt = steadyNow()
     if (session.isIdle) await this.#state.keep(session, command)
     // a plain `exit`
@@ -100,7 +100,7 @@ export class DeployMainSession implements MainSession {
       const inFolder = { ...start, folder: this.folder ? '' : start.folder }
       const mark = randomTail(8)
       const { output: clock } = await session.run(ours(`export pl_start=${mark}; date +%s%z`), COMMAND_MS)
-      const prepared = await prepareStart(session, commandOf(inFolder))
+      const prepared = await prepareStart(session, commandOf(inFolder), start.onLine)
       if (!session.isIdle) continue
       this.#begin(session, commandOf(inFolder), 'restart', 'service')
       const statusOfLost = async () => {
@@ -316,7 +316,7 @@ export class DeployMainSession implements MainSession {
   async #seeThrough(
     session: SshSession,
     command: string,
-    typed: string,
+    { typed, commands }: Start,
     options: CommandOptions,
   ): Promise<CommandResult> {
     const { onLine, kind, servicePort } = options
@@ -352,14 +352,14 @@ export class DeployMainSession implements MainSession {
         if (session.isIdle)
           return { ok: true, output: end.output, note: '日志先看到这里，继续下一步', isRunning: false }
       }
-      if (servicePort !== undefined && (await this.#listensInFront(servicePort))) {
+      const waitedMs = steadyNow() - startedAt
+      if (servicePort !== undefined && !mayEndSoon(commands, waitedMs) && (await this.#listensInFront(servicePort))) {
         return await this.#leaveService(session, command, {
           output: end.output,
           note: `它在监听端口${servicePort && ` ${servicePort}`}，就是要一直运行的服务`,
         })
       }
       const leftMs = until - steadyNow()
-      const waitedMs = steadyNow() - startedAt
       if (leftMs > 0) {
         if (limitMs > COMMAND_MS) onLine?.(`（命令还在执行，已等待 ${Math.round(waitedMs / 1000)} 秒…）`)
         end = await session.wait(Math.min(leftMs, lookMs))

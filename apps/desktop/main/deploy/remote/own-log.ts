@@ -1,8 +1,10 @@
 import { shellWord } from '@kelvaron/shared'
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
+import { runsBeside, SHOWS_ON } from './command-rules.ts'
 import { ours } from './remote-shell-text.ts'
 import { inOneLine } from './shell-code.ts'
 import type { SshSession } from './ssh.ts'
+import type { LineListener } from './transport.ts'
 
 /**
  * Once the login is over, a service can't write to its terminal any more, and falls over the next line of its log. So it gets
@@ -19,7 +21,7 @@ export interface Start {
 }
 
 /** What may leave a service behind is looked at before it is typed. */
-export async function prepareStart(session: SshSession, command: string): Promise<Start> {
+export async function prepareStart(session: SshSession, command: string, onLine?: LineListener): Promise<Start> {
   const own = commandsIn(command)
   const script = own.flatMap(wordsOf).findLast((word) => word.endsWith('.sh'))
   const look = `[ -d /proc/$$ ] && (${walkOf(own)}cat ${shellWord(script ?? '/dev/null')}; :)`
@@ -36,7 +38,18 @@ export async function prepareStart(session: SshSession, command: string): Promis
   const endTail = 'sleep 1; [ -t 0 ] && kill $pl_tail 2>/dev/null || :; pl_tail='
   // a full disk is named only by `echo`
   const typed = followedBy(`echo >>"$pl_log"; { ${closed(command)} } ${input}>>"$pl_log" 2>&1`, endTail)
-  return { typed: session.untypeable(typed) ? command : typed, commands }
+  if (session.untypeable(typed)) return { typed: command, commands }
+  onLine?.('（它的输出也写进 nohup.out，以后的日志都在那里）')
+  return { typed, commands }
+}
+
+/** For so long a script may have more to do that has started its service beside itself. */
+const LAST_WORDS_MS = 60_000
+
+/** Cut off from its terminal, it would take some services along when it ends. */
+export function mayEndSoon(commands: Start['commands'], runningMs: number): boolean {
+  const showsLog = commands.some(({ text }) => SHOWS_ON.test(text))
+  return runningMs < LAST_WORDS_MS && !showsLog && commands.some(runsBeside)
 }
 
 /** Development servers take keys, and end when these can't come any more, as after the login. */

@@ -4,7 +4,7 @@ import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
 import { cdTargetOf, isFine, runsBeside, SHOWS_ON } from './command-rules.ts'
-import { followedBy, type Start, walkOf } from './own-log.ts'
+import { followedBy, mayEndSoon, type Start, walkOf } from './own-log.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
@@ -176,6 +176,10 @@ class Launch {
     return this.runningMs >= this.#limitMs
   }
 
+  get mayEndSoon(): boolean {
+    return !this.end && mayEndSoon(this.#commands, this.runningMs)
+  }
+
   get endedForMs(): number {
     return this.end ? steadyNow() - this.#endedAt : 0
   }
@@ -339,7 +343,7 @@ async function pollReady(
       const command = failure ? 'failed' : launch.hasEndedWell ? 'ended well' : 'runs'
       const look: StartLook = { sign, old, hasBeenDown, command, endedForMs: launch.endedForMs }
       const verdict = judgeStart(look)
-      if (verdict === 'ready') {
+      if (verdict === 'ready' && !launch.mayEndSoon) {
         const mayHaveFallen = launch.hasLeftProcess && mayBeOld(look)
         if (!mayHaveFallen || (await launch.hasProcess())) return ready(readyText(sign, probe?.question ?? ''))
         const how = '启动的进程已经退出，在响应的仍是原来的服务（它可能占着端口，要先停掉）'
@@ -359,11 +363,11 @@ async function pollReady(
       if (launch.endedForMs < SETTLED_MS.runs) continue
       if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
       return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }
-    } else if (!launch.end && waitedMs >= SETTLED_MS.runs && (await listens())) {
+    } else if (!launch.end && !launch.mayEndSoon && waitedMs >= SETTLED_MS.runs && (await listens())) {
       return ready('它在监听端口（没有健康地址可探测）')
     }
     const readyLine = readyLogMarker(launch.log, startedOn, waitedMs, zone, probe !== undefined)
-    if (readyLine) return ready(`启动日志已就绪（${shorten(readyLine, QUOTED_LENGTH)}）`)
+    if (readyLine && !launch.mayEndSoon) return ready(`启动日志已就绪（${shorten(readyLine, QUOTED_LENGTH)}）`)
   }
 }
 

@@ -229,6 +229,20 @@ test.concurrent('a long job is seen to its end, also while the old service answe
   expect([read('migrated'), stage.questions()]).toEqual(['done\n', []])
 })
 
+test.concurrent.for(['start.sh', 'go.sh'])(
+  '%s has more to do once the service is up, and is seen to its end',
+  async (script, context) => {
+    const { stage, home, read, restart } = await scene('bash', context)
+    const port = await freePort()
+    const text = `nohup ${process.execPath} server.js ${port} >own.log 2>&1 &\nsleep 30\necho over >over\n`
+    write(home, { 'service/server.js': SERVICE, [`service/${script}`]: text })
+    const url = `http://127.0.0.1:${port}/`
+    const steps = [card('restart', { dir: '~/service', cmdsText: `sh ${script}` }), card('health', { url })]
+    expect(await restart({ steps })).toEqual({ ok: true })
+    expect([read('service/over'), stage.questions()]).toEqual(['over\n', []])
+  },
+)
+
 const commands = (...lines: string[]) => ({ ...card('custom', {}), commands: lines, params: undefined })
 /** Leads into a home of its own, as `sudo -iu app` and `docker exec` do. */
 const INSIDE = 'env HOME=$HOME/service '
