@@ -82,7 +82,8 @@ function linesOfFirst(lines: readonly string[]): number {
   return 1
 }
 
-function inOneLine(lines: readonly string[]): string {
+/** Comments would take the rest along. */
+export function inOneLine(lines: readonly string[]): string {
   const commands = lines.filter((line, at) => at === 0 || !line.startsWith('#'))
   return commands.reduce((all, line) => {
     if (all.endsWith('\\')) return `${all.slice(0, -1).trimEnd()} ${line}`

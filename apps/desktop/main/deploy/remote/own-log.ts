@@ -2,7 +2,7 @@ import { shellWord } from '@kelvaron/shared'
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { runsBeside, SHOWS_ON } from './command-rules.ts'
 import { ours } from './remote-shell-text.ts'
-import { inOneLine } from './shell-code.ts'
+import { typedAtOnce } from './shell-code.ts'
 import type { SshSession } from './ssh.ts'
 import type { LineListener } from './transport.ts'
 
@@ -81,7 +81,7 @@ export const losesLog = (commands: readonly ShellCommand[]) =>
  * must not name the folder: scripts search the programs for that to see whether the service runs.
  */
 const openLog = (walk: string) =>
-  inOneLine(`
+  typedAtOnce(`
   kill $pl_tail
   export PYTHONUNBUFFERED=1
   pl_log=$(${walk}pwd)/nohup.out; (umask 077; touch "$pl_log") || { pl_log=~/nohup.out; touch "$pl_log"; }

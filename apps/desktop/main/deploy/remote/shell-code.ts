@@ -1,4 +1,5 @@
 import { shellPath } from '@kelvaron/shared'
+import { inOneLine } from '@kelvaron/shared/command-line'
 
 /**
  * What is typed into a server's shell so that it keeps its state, and so that another login can take that over. Whatever
@@ -12,12 +13,7 @@ import { shellPath } from '@kelvaron/shared'
  */
 
 /** Written in lines, but typed as one: each line that is typed waits for a prompt. The blank keeps it out of the history. */
-export function inOneLine(code: string): string {
-  const lines = code.split('\n').map((line) => line.trim())
-  return lines
-    .filter((line) => line && !line.startsWith('#'))
-    .reduce((all, line) => `${all}${/(?:[({|;]|&&|\b(?:do|then|else|in)|^)$/.test(all) ? '' : ';'} ${line}`, '')
-}
+export const typedAtOnce = (code: string) => ` ${inOneLine(code.trim().split(/\s*\n\s*/))}`
 
 export type Kind = 'bash' | 'zsh' | 'other'
 
@@ -99,7 +95,7 @@ const KEEP_STORE = `
  * machine until it restarts.
  */
 export const openStore = (old: string | undefined, isInner: boolean) =>
-  inOneLine(`
+  typedAtOnce(`
     pl_tmp=\${TMPDIR:-/tmp}; pl_user=$(id -un); pl_dir=${old ?? ''}
     read -r pl_boot </proc/sys/kernel/random/boot_id
     ${old ? KEEP_STORE : CLEAR_OLD}
@@ -143,7 +139,7 @@ export const keepState = (kind: Kind): readonly string[] => {
     }
     pl_at=0 pl_note=pl_save`
   // busybox takes no longer lines
-  return kind === 'other' ? [inOneLine(list), inOneLine(save)] : [inOneLine(list + save)]
+  return kind === 'other' ? [typedAtOnce(list), typedAtOnce(save)] : [typedAtOnce(list + save)]
 }
 
 const NEXT = `read -r pl_at pl_x <"$pl_file"; pl_at=$((\${pl_at#*=}+1))`
@@ -156,7 +152,7 @@ const COUNT: Record<Kind, string> = { bash: NEXT, zsh: 'pl_at=$pl_turn', other: 
  * word of a `cd` that lists the folder as well.
  */
 export const takeOver = (processId: string, mayBeLate: boolean) =>
-  inOneLine(`
+  typedAtOnce(`
     pl_from=$pl_dir/${processId}; pl_end=0
     ${mayBeLate ? '[ -f "$pl_from.late" ] && pl_from=$pl_from.late' : ''}
     . "$pl_from" >/dev/null || pl_end=$?
@@ -186,7 +182,7 @@ const field = ({ processId }: Keeper, number: number) => `$(cut -d ' ' -f ${numb
  * unless it carries this login too, or is all that a container has. Whatever still runs goes on.
  */
 export const endLine = (lost: Keeper) =>
-  inOneLine(`
+  typedAtOnce(`
     {
       ${isStill(lost)} && pl_line=${field(lost, 4)} && [ "$pl_line" -gt 1 ] && [ "$pl_line" != "$PPID" ] &&
         case $(cat "/proc/$pl_line/comm") in sshd*|dropbear) kill "$pl_line";; esac
@@ -194,7 +190,7 @@ export const endLine = (lost: Keeper) =>
 
 /** Waits until nothing runs in a lost login any more, and prints what its shell has noted last. */
 export const awaitEnd = (lost: Keeper) =>
-  inOneLine(`
+  typedAtOnce(`
     (
       pl_file=${lost.store}/${lost.processId}; pl_time=0
       while ${isStill(lost)} && { [ "${field(lost, 5)}" != "${field(lost, 8)}" ] || [ "$pl_time" -lt 3 ]; }; do
@@ -213,7 +209,7 @@ export const STANDS_STILL = 'pl_still'
  * fails where something still runs after some seconds, or nothing did any more: unless `isInterrupted`, and that is why.
  */
 export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean) =>
-  inOneLine(`
+  typedAtOnce(`
     (
       ${shells.map((shell) => `${isStill(shell)} || exit`).join('\n')}
       kill -STOP ${shells.map(({ processId }) => processId).join(' ')} || exit
@@ -238,7 +234,7 @@ export const endForeground = (shells: readonly Keeper[], isInterrupted: boolean)
 
 /** Says so where it is what runs in front in the terminal of another login that keeps the port open, or any where none is named. */
 export const listensInFront = (shell: Keeper, port: string) =>
-  inOneLine(`
+  typedAtOnce(`
     (
       ${isStill(shell)} || exit
       pl_group=${field(shell, 8)}
@@ -249,7 +245,7 @@ export const listensInFront = (shell: Keeper, port: string) =>
 
 /** Ends what only shows a log in the terminal of another login: nobody will see it there any more, and it would stay for ever. */
 export const endTails = (shell: Keeper) =>
-  inOneLine(`
+  typedAtOnce(`
     (
       ${isStill(shell)} || exit
       pl_terminal=${field(shell, 7)}
@@ -263,7 +259,7 @@ export const endTails = (shell: Keeper) =>
  * that it ends at its next login and writes over nothing.
  */
 export const claim = (folder: string, oldMark: string, lostAreOver: boolean) =>
-  inOneLine(`
+  typedAtOnce(`
     rm -f ${oldMark}
     # a first publish will make the folder
     pl_site=$({ readlink -m ${shellPath(folder)} || readlink -f ${shellPath(folder)}; } 2>/dev/null) &&

@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
 import { shellWord } from '@kelvaron/shared'
 import { readShellWords } from '@kelvaron/shared/command-line'
-import { inOneLine } from '../remote/shell-code.ts'
+import { typedAtOnce } from '../remote/shell-code.ts'
 
 /** What backups and ways back have in common: plain `cp` and `mv`, as they are typed. */
 
@@ -24,7 +24,7 @@ export function nameOf(path: string): string {
 
 /** A script of our own in a command. Its `$1` and so on are `words`, which the shell around it reads first. */
 export const script = (code: string, ...words: readonly string[]) =>
-  `sh -c '${inOneLine(code).trim()}' sh ${words.join(' ')}`
+  `sh -c '${typedAtOnce(code).trim()}' sh ${words.join(' ')}`
 
 const TAKE_RIGHTS = `
   l() { (cd "$1" && LC_ALL=C find . -type d ! -path "*[[:cntrl:]]*" -print0) | (cd "$2" && xargs -0 stat -c "%a %u:%g %n"); }
