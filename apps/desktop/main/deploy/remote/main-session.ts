@@ -242,7 +242,7 @@ export class DeployMainSession implements MainSession {
     { onLine, servicePort }: CommandOptions,
     { output }: CommandResult,
   ): Promise<CommandResult | undefined> {
-    const status = await this.#statusOfLost(onLine, servicePort ? LOST_START_MS : WAIT_AGAIN_MS)
+    const status = await this.#statusOfLost(onLine, servicePort === undefined ? WAIT_AGAIN_MS : LOST_START_MS)
     if (this.#run.signal.aborted) return stopped(output)
     if (status === undefined) return undefined
     if (typeof status === 'string') {
@@ -373,8 +373,7 @@ export class DeployMainSession implements MainSession {
       }
       // what has shown nothing yet, not even itself, may not have arrived
       const mayBeService = kind !== 'backup' && end.sign !== 'silent'
-      const how = { waitedMs, mayBeService }
-      const { answer, end: next } = await askToWait(this.#run, session, command, end, how)
+      const { answer, end: next } = await askToWait(this.#run, session, command, end, { waitedMs, mayBeService })
       if (answer?.action === 'skip') {
         return await this.#leaveService(session, command, {
           output: end.output,
