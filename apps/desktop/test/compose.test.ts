@@ -267,6 +267,24 @@ test('what could not be sent leaves the list and comes back into the box', async
   expect((await nextTask(count)).quote?.taskId).toBe(quoted)
 })
 
+test('what is typed stands there once, although the disk is slow with the drafts', async () => {
+  await page.evaluate(() => {
+    const slow = Object.getOwnPropertyDescriptor(IDBTransaction.prototype, 'oncomplete')?.set
+    Object.defineProperty(IDBTransaction.prototype, 'oncomplete', {
+      configurable: true,
+      set(this: IDBTransaction, tell: (event: Event) => void) {
+        slow?.call(this, (event: Event) => setTimeout(tell, 300, event))
+      },
+    })
+  })
+  await page.type('还没写完')
+  await show('admin')
+  await page.type('只写一次')
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(await written()).toEqual(['只写一次'])
+  await reload()
+})
+
 test('Enter belongs to the input method while it composes', async () => {
   const count = (await tasks()).length
   const compose = (text: string) =>

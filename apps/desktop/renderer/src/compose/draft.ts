@@ -84,11 +84,13 @@ export async function takeLeftDraft(ownId: string, place: string): Promise<TaskC
 /** After a crash either store may be behind the other. */
 async function readAllDrafts(): Promise<ReadonlyMap<string, TaskComposeDraft>> {
   const newest = new Map<string, TaskComposeDraft>()
-  // Both as they are now: the next key press may already write a new draft.
+  const now = Date.now()
   const stored = readStoredDrafts()
   for (const [sessionId, value] of [...(await readJournal()), ...stored]) {
     const draft = cleanDraft(value)
     if (draft.userId && draft.userId !== draftsOwner()) continue
+    // Typed while the journal was being read: it still stands in its box.
+    if ((draft.savedAt ?? 0) > now) continue
     const known = newest.get(sessionId)
     if (!known || (draft.savedAt ?? 0) > (known.savedAt ?? 0)) newest.set(sessionId, draft)
   }
