@@ -46,10 +46,10 @@ export async function prepareStart(session: SshSession, command: string, onLine?
 /** For so long a script may have more to do that has started its service beside itself. */
 const LAST_WORDS_MS = 60_000
 
-/** Cut off from its terminal, it would take some services along when it ends. */
+/** Cut off from its terminal, it would take some services along when it ends. In the end it may wait for them itself. */
 export function mayEndSoon(commands: Start['commands'], runningMs: number): boolean {
-  const showsLog = commands.some(({ text }) => SHOWS_ON.test(text))
-  return runningMs < LAST_WORDS_MS && !showsLog && commands.some(runsBeside)
+  const staysWithThem = commands.at(-1)?.program === 'wait' || commands.some(({ text }) => SHOWS_ON.test(text))
+  return runningMs < LAST_WORDS_MS && !staysWithThem && commands.some(runsBeside)
 }
 
 /** Development servers take keys, and end when these can't come any more, as after the login. */
