@@ -339,8 +339,9 @@ describe('the clipboard', () => {
     expect(await followUp()).not.toBe(quoted)
     await pressCommand('v', 'paste')
     expect((await written()).join('').trim()).toBe(`[↩${quoted}] 看 [a.png][b.png]`)
+    const count = (await tasks(admin)).length
     await page.press('Enter')
-    const task = await waitFor(async () => (await tasks(admin))[1], 'the follow-up')
+    const task = await waitFor(async () => (await tasks(admin))[count], 'the follow-up')
     expect(task.quote).toMatchObject({ taskId: quoted, title: '先忙着 [slow 600]' })
     expect(task.images).toHaveLength(2)
   })
