@@ -55,7 +55,6 @@ class Launch {
   isService = false
   /** It has started something that should run on, if only for a moment. */
   hasLeftProcess = false
-  readonly #mark: string
   /** What it has left running, and where that writes its errors. */
   readonly #left = new Map<string, string>()
   #endedAt = 0
@@ -70,42 +69,37 @@ class Launch {
   readonly #run: DeployRunContext
   readonly #session: SshSession
   readonly #askBeside: (line: string) => Promise<OneShotResult>
-  readonly #statusOfLost: MarkedStart['statusOfLost']
+  readonly #start: MarkedStart
   readonly #command: string
-  readonly #commands: Start['commands']
-  readonly #endTails: MarkedStart['endTails']
 
   /** `askBeside`: through another login. */
   constructor(
     run: DeployRunContext,
     session: SshSession,
     command: string,
-    { limitMs, onLine, mark, statusOfLost, endTails, typed, commands }: MarkedStart,
+    start: MarkedStart,
     askBeside: (line: string) => Promise<OneShotResult>,
   ) {
     this.#run = run
-    this.#mark = mark
-    this.#statusOfLost = statusOfLost
+    this.#start = start
     this.#askBeside = askBeside
     this.#session = session
     this.#command = command
-    this.#commands = commands
-    this.#endTails = endTails
-    this.#limitMs = limitMs
+    this.#limitMs = start.limitMs
     const listen = (line: string) => {
       if (this.#noteProcess(line)) return
       this.log = `${this.log}${line}\n`.slice(-LOG_LENGTH)
-      onLine(line)
+      start.onLine(line)
     }
     // many fall over before another line could be typed, and leave no trace
-    const watched = followedBy(typed, this.#look())
-    void this.#follow(session.run(session.untypeable(watched) ? typed : watched, PAUSE_MS, listen))
+    const watched = followedBy(start.typed, this.#look())
+    void this.#follow(session.run(session.untypeable(watched) ? start.typed : watched, PAUSE_MS, listen))
   }
 
   /** Prints what is there of all that the command has started, also as another user, and where each writes its errors. */
   #look(): string {
     const known = [...this.#left.keys()].map((process) => `${process}/environ`)
-    const marked = `$(grep -ls 'pl_start=${this.#mark}' /proc/[0-9]*/environ)`
+    const marked = `$(grep -ls 'pl_start=${this.#start.mark}' /proc/[0-9]*/environ)`
     const tell = `p=\${p%/environ}; grep -qs . $p/cmdline && echo "$p $(readlink $p/fd/2)"`
     return ours(`(unset pl_start; for p in ${[marked, ...known].join(' ')}; do ${tell}; done)`)
   }
@@ -132,7 +126,7 @@ class Launch {
 
   /** Has it started something that should run on? Its text tells: it may be gone before anybody looks. */
   async #leavesProcess(): Promise<boolean> {
-    const commands = this.#commands
+    const { commands } = this.#start
     if (!commands.some(isElsewhere)) {
       if (this.#left.size > 0 || commands.some(runsBeside)) return true
     } else if (this.#left.size > 0) {
@@ -177,7 +171,7 @@ class Launch {
   }
 
   get mayEndSoon(): boolean {
-    return !this.end && mayEndSoon(this.#commands, this.runningMs)
+    return !this.end && mayEndSoon(this.#start.commands, this.runningMs)
   }
 
   get endedForMs(): number {
@@ -211,8 +205,9 @@ class Launch {
   }
 
   async #follow(first: Promise<CommandEnd>): Promise<void> {
+    const { commands } = this.#start
     // behind a pipe, the script waits for a word of its service
-    const showsLog = this.#commands.some(({ text }, at) => SHOWS_ON.test(text) && this.#commands[at + 1]?.joint !== '|')
+    const showsLog = commands.some(({ text }, at) => SHOWS_ON.test(text) && commands[at + 1]?.joint !== '|')
     let end = await first
     for (;;) {
       if (end.state === 'asks' && end.question !== 'more input') end = await this.#ask(end)
@@ -220,13 +215,13 @@ class Launch {
       else if (this.isUnclear && !this.#isPatient && this.runningMs >= UNCLEAR_MS) end = await this.#ask(end)
       else {
         // a script that ends with `tail -f` never ends; what comes in the log is told by whoever waits for the service
-        if (showsLog && this.runningMs >= SETTLED_MS.runs) await this.#endTails()
+        if (showsLog && this.runningMs >= SETTLED_MS.runs) await this.#start.endTails()
         end = await this.#session.wait(PAUSE_MS)
       }
       if (this.isService || this.#isClosed) break
     }
     if (end.state === 'gone' && this.#session.exitStatus === undefined) {
-      const status = await this.#statusOfLost()
+      const status = await this.#start.statusOfLost()
       if (status !== undefined) end = { state: 'free', status, output: end.output }
     }
     // the script ends as its `tail` did
