@@ -113,7 +113,7 @@ export function queueStage(storePath = '', eventFolder = '') {
         tail: () => output,
         isNotInstalled: saysNotInstalled(output),
         isBackAtPrompt: repeatsPrompt(output),
-        countOnScreen: (text) => output.replace(/\s/g, '').split(text).length - 1,
+        countOnScreen: (text) => output.replace(/\s/g, '').split(text.replace(/\s/g, '')).length - 1,
         hasWorkedSince: () => said.hasWorked,
         wasAnsweredSince: () => false,
         hasDrawnSince: () => !said.isStill,

@@ -575,6 +575,21 @@ describe('Enter', () => {
     expect(list()).toEqual([`a:${next}`])
   })
 
+  test.each([
+    ['takes', '', true, []],
+    ['doesn’t know and gives back', "Unrecognized command '/users'.", false, ['\x03']],
+  ])('comes after a command with words that the agent %s', async (_, output, isKnown, cleared) => {
+    const { queue, terminal, written } = started()
+    const command = '/users answers 500'
+    terminal(T, { boxText: command })
+    const outcome = queue.taskQueueRunCommand(T, command)
+    await vi.advanceTimersByTimeAsync(500)
+    terminal(T, { output, boxText: isKnown ? '' : command })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(await outcome).toEqual({ ok: isKnown })
+    expect(written).toEqual([command, ENTER, ...cleared])
+  })
+
   test('waits until the agent has read the text; one that never does gets it once', async () => {
     const { queue, terminal, written, list } = started('a', 'b')
     const unread = { hasWorked: false, hasEmptyBox: true, boxText: '' }

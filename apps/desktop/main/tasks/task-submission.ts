@@ -41,6 +41,9 @@ const NO_READER_MS = 120_000
 /** A prompt came up before the key, or the agent was put to sleep: look again this often. */
 const POSTPONE_MS = 1000
 
+/** How agents say, before its name, that they don't know a command. */
+const UNKNOWN_COMMAND = ['Unknown command: ', "Unrecognized command '"]
+
 /** How long a command waits for a task whose text is just being sent. */
 const COMMAND_PATIENCE_MS = 10_000
 const COMMAND_CHECK_MS = 200
@@ -194,7 +197,7 @@ export class TaskSubmissions {
       }
       const box = this.#draft(sessionId) ?? this.inputBox(sessionId)
       if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }
-      if (box === 'free') return { ok: this.#sendCommand(sessionId, command) }
+      if (box === 'free') return { ok: await this.#sendCommand(sessionId, command) }
       if (box === 'draft' || steadyNow() - since > COMMAND_PATIENCE_MS) {
         return { ok: false, error: '终端的输入框里还有没发送的文字' }
       }
@@ -203,12 +206,18 @@ export class TaskSubmissions {
     return { ok: false }
   }
 
-  /** An Enter that the agent reads only later would answer whatever it asks until then. */
-  #sendCommand(sessionId: string, command: string): boolean {
-    const echoes = countEchoes(this.#sensing.agent(sessionId), [command])
+  /** An Enter that the agent reads only later would answer whatever it asks until then. False: there is no such command. */
+  #sendCommand(sessionId: string, command: string): boolean | Promise<boolean> {
+    // with words behind it, what reads like a command may be a task: `/users answers 500`
+    const [, name] = /^(\/\S+)\s+\S/.exec(command) ?? []
+    const refusals = name ? UNKNOWN_COMMAND.map((words) => words + name) : []
+    const before = this.#sensing.agent(sessionId)
+    const echoes = countEchoes(before, [command])
+    const refused = countEchoes(before, refusals)
     if (!this.#terminals.shellStreamRunCommand(sessionId, command)) return false
     const sentAt = steadyNow()
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    const { promise: isKnown, resolve } = Promise.withResolvers<boolean>()
     this.#commands.add(sessionId)
     const look = setInterval(() => {
       const agent = this.#sensing.agent(sessionId)
@@ -220,11 +229,26 @@ export class TaskSubmissions {
       const isOver = isTouched || isGone || isLate || agent.hasDialog
       if (!isRead && !isOver) return
       clearInterval(look)
-      this.#commands.delete(sessionId)
       this.#terminals.shellStreamPasteRead(sessionId)
       if (!isOver) this.#terminals.shellStreamStdin(sessionId, ENTER, 'sends the command')
+      const end = () => {
+        this.#commands.delete(sessionId)
+        const isRefused = countEchoes(this.#sensing.agent(sessionId), refusals) > refused
+        if (isRefused) this.#clearRefused(sessionId, command, typedAt)
+        resolve(!isRefused)
+      }
+      if (isOver || !name) end()
+      else setTimeout(end, ENTER_CHECK_MS).unref()
     }, COMMAND_CHECK_MS).unref()
-    return true
+    return name ? isKnown : true
+  }
+
+  /** Some agents give back a command that they don't know. */
+  #clearRefused(sessionId: string, command: string, typedAt: number): void {
+    const { boxText } = this.#sensing.agent(sessionId)
+    const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
+    if (isTouched || boxText === '' || !command.startsWith(boxText)) return
+    this.#clear(this.#begin(sessionId, '', 'stopping'), 'clears a command that the agent gave back')
   }
 
   /** What the user has typed and not sent, also while the agent works. Nobody knows while the box is being drawn. */

@@ -67,6 +67,7 @@ test.each([
   [text('? how does this work'), '? how does this work'],
   [text('/clear\n/compact'), undefined],
   [text('/home/lin/a.ts 报错'), undefined],
+  [text('/logout 之后没有跳转'), undefined],
   [text('修复 /compact'), undefined],
   [withImage('/compact'), undefined],
   [{ ...text('/compact'), quotes: [quote] }, undefined],

@@ -100,11 +100,14 @@ export function taskInputOf(content: ComposeContent): TaskInput {
   return { title, detail, images, parts, ...(quote && { quote }) }
 }
 
+/** They act at once and take no words. Who writes some behind them has a task for a page or a button of that name. */
+const WORDLESS_COMMAND = /^\/(?:clear|new|reset|login|logout|exit|quit)\s/
+
 /** One line such as `/model opus`: an order to the agent's own program, not a task. */
 export function slashCommandOf({ segs, images, quotes }: ComposeContent): string | undefined {
   const text = textOf(segs).trim()
   const isCommand = images.length === 0 && quotes.length === 0 && /^[/?][\w:.-]*(?:\s.*)?$/.test(text)
-  return isCommand && !text.includes('\n') ? text : undefined
+  return isCommand && !text.includes('\n') && !WORDLESS_COMMAND.test(text) ? text : undefined
 }
 
 /** One after the other, on lines of their own. A task follows up one other task at most: the later quote stays. */
