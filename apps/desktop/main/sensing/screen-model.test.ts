@@ -11,3 +11,11 @@ test('others have their turn while a program switches screens thousands of times
   expect(turns).toBeGreaterThan(3)
   model.dispose()
 })
+
+test('a copied line separator ends no line of the screen', async () => {
+  const model = new ScreenModel({ cols: 120, rows: 30 })
+  model.feed('› the title\u2028the text')
+  await model.drawing()
+  expect(model.line(0)).toMatch(/^› .*text$/)
+  model.dispose()
+})

@@ -134,7 +134,9 @@ export class ScreenModel {
   }
 
   line(index: number): string {
-    return this.#terminal.buffer.active.getLine(index)?.translateToString(true) ?? ''
+    const line = this.#terminal.buffer.active.getLine(index)?.translateToString(true) ?? ''
+    // a text that was copied may hold these, and patterns would take each for the end of its line
+    return line.replace(/[\u2028\u2029]/g, ' ')
   }
 
   lines(from: number, to: number): string[] {

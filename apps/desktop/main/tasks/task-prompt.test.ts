@@ -17,6 +17,10 @@ test.each([
   expect(content({ title, detail })).toBe(expected)
 })
 
+test('lines end where a word processor has ended them', () => {
+  expect(content({ detail: 'a\vb\u2028c\r\nd' })).toBe('a\nb\nc\nd')
+})
+
 test('pictures are numbered where they stood in the text', () => {
   const images = [image('a.png'), image('b.png')]
   const parts = [text('see'), text('\n'), part('b.png'), text(' and '), part('c.png')]

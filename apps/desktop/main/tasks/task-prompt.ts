@@ -47,9 +47,12 @@ export function textBelowPrompt(screen: string): string {
   return prompt ? screen.slice(prompt.index + prompt[0].length) : screen
 }
 
-/** Control characters in a title or a quoted output would leave the paste and act as keys. */
+/**
+ * Control characters in a title or a quoted output would leave the paste and act as keys. Word processors have some of
+ * their own that end a line.
+ */
 function withoutControls(text: string): string {
-  return text.replace(/\r\n?/g, '\n').replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, '')
+  return text.replace(/\r\n?|[\v\f\u2028\u2029]/g, '\n').replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, '')
 }
 
 /** The text as it was typed, with numbered marks where its pictures stood. */

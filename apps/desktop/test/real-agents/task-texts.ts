@@ -15,6 +15,7 @@ export const TASK_TEXTS: Readonly<Record<string, string>> = {
   'wide letters': '用户反馈说，在手机上打开首页以后要等很久才能看到图片；'.repeat(8),
   'a very long line': `整理：${count(400, (number) => `field_${number}`).join()}`,
   'a hundred lines': count(100, (number) => `${number}. 第 ${number} 行 of the log`).join('\n'),
+  'lines from a word processor': '“标题”\u2028第一行，注意…\v第二行\u2029\u2029第三行',
   'what a shell shows': `dev@host:~/app$ npm test\n${'─'.repeat(70)}\n> app@1.0.0 test\nError: spawn ENOENT\ndev@host:~/app$ `,
   'the question of Claude Code':
     '这个弹窗要翻译：\nDo you want to proceed?\n❯ 1. Yes\n  2. No, and tell Claude what to do differently (esc)',
