@@ -41,6 +41,7 @@ test.each([
   ['>   Type your message or @path/to/file', ''],
   ['>   Type your message or|  @path/to/file', ''],
   ['>   Type your|  message or|  @path/to/file', ''],
+  [">   Press 'i' for INSERT mode.", ''],
   ['› Ask Codex to do|  anything', ''],
   ['>   Type your message|  to the user', 'Type your message'],
 ])('%s: the box holds "%s"', (box, text) => {
@@ -106,6 +107,23 @@ test('a text that is taller than the box may show a blank line first', () => {
     ' ╰──────────────────────╯',
   ]
   expect(reading.findInputBox(view, AGENT_OF.kimi.screen)).toMatchObject({ text: 'the end' })
+})
+
+test('the box of Gemini without a colour behind it stands between plain lines', () => {
+  const rule = '─'.repeat(40)
+  const box = (text: string) => [
+    '✦ Done.',
+    '',
+    rule,
+    ' Shift+Tab to accept edits',
+    rule,
+    ` >   ${text}`,
+    rule,
+    ' ~/app',
+  ]
+  const find = (text: string) => reading.findInputBox(box(text), AGENT_OF.gemini.screen)
+  expect(find('Type your message or @path/to/file')).toMatchObject({ top: 1, row: 5, text: '' })
+  expect(find('half a message')).toMatchObject({ text: 'half a message' })
 })
 
 test.each([

@@ -1,14 +1,19 @@
-import { ENTER_OR_ESCAPE, question, type ScreenRules, SHADE, words } from '../screen.ts'
+import { ENTER_OR_ESCAPE, question, RULE, type ScreenRules, SHADE, words } from '../screen.ts'
 
 // the star stands there while it asks for no permission
 const prompt = /^(\s*[>*]\s?|\s*(?=!))(.*?)\s*$/
+
+/** What its empty box says; with the keys of Vim, how to get into the other mode. */
+const HINTS = ['Type your message or @path/to/file', "Press 'i' for INSERT mode.", "Press 'Esc' for NORMAL mode."]
 
 export const screen: ScreenRules = {
   boxes: [
     { upper: /^\s*▄{10,}/, prompt, lower: /^\s*▀{10,}/ },
     { upper: SHADE, prompt: /^( [>*] | (?=!))(.*?)\s*$/, lower: SHADE },
+    // where its user wants no colour, or none behind the text
+    { upper: RULE, prompt, lower: RULE },
   ],
-  placeholders: ['> Type your message or @path/to/file', '* Type your message or @path/to/file'],
+  placeholders: HINTS.flatMap((hint) => [`> ${hint}`, `* ${hint}`]),
   work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
   cursor: '●',
   questions: [
@@ -31,7 +36,7 @@ export const screen: ScreenRules = {
     { cli: 'gemini', pattern: words('1[.)] all[a-z]*…?2[.)] all[a-z]*…?3[.)]'), options: ENTER_OR_ESCAPE },
   ],
   folded: /\.\.\. (?:first |last )?\d+ (?:lines? )?hidden\b/,
-  sent: /^ > \S/,
+  sent: /^ ?> \S/,
   // its advice on a failure begins like the notice that a request was cancelled
   message: /^(?:[✦✕] |ℹ (?=Request cancelled|A potential loop))/,
   afterMessage: /^ {20,}\S|^Press Ctrl\+/,
