@@ -443,7 +443,11 @@ describe('Enter', () => {
     // a box that is full shows the end of its text
     terminal(T, { boxLines: ['a', '', ''] })
     await vi.advanceTimersByTimeAsync(600_000)
-    expect(written.slice(1)).toEqual([ENTER, ENTER, ENTER])
+    // Enter breaks lines there, and Ctrl+Enter sends
+    expect(written.slice(1)).toEqual([ENTER, ENTER, '\x1b[13;5u'])
+    terminal(T, { boxLines: ['', '', ''] })
+    await vi.advanceTimersByTimeAsync(600_000)
+    expect(written).toHaveLength(4)
   })
 
   test('comes only after the box was cleared of a prompt that the agent gave back', async () => {

@@ -12,6 +12,13 @@ const log = logOf('TaskQueue')
 const REFUSED_AT_WORK = 'CLI 工作时不接受这个命令，等它忙完再发'
 
 const ENTER = '\r'
+/** In the form in which agents tell it from Enter. */
+const CTRL_ENTER = '\x1b[13;5u'
+/**
+ * Each follows only where the one before has visibly become a line break. The first Enter may have come too early; where the
+ * second one breaks the line as well, its user has bound it so, as many do who write with an input method.
+ */
+const SENDING_KEYS = [ENTER, ENTER, CTRL_ENTER]
 const ESCAPE = '\x1b'
 const CTRL_C = '\x03'
 
@@ -91,7 +98,9 @@ interface Submission {
   freeSince: number
   /** When it was first seen there. */
   stoodAt?: number
-  /** When Enter was pressed. */
+  /** How many of the keys were pressed that may send it. */
+  presses: number
+  /** When the last one was. */
   sentAt: number
   /** What stood in the box then. */
   sentLines: readonly string[]
@@ -400,6 +409,7 @@ export class TaskSubmissions {
       stage,
       wasAsked: false,
       hadLetters: false,
+      presses: 0,
       sentAt: now,
       sentLines: [],
       echoes: countEchoes(this.#sensing.agent(sessionId)),
@@ -458,7 +468,7 @@ export class TaskSubmissions {
     submission.sentLines = agent.boxLines
     submission.oldFailure = agent.failure
     this.#onEnter(sessionId, taskId)
-    this.#terminals.shellStreamStdin(sessionId, ENTER, reason)
+    this.#terminals.shellStreamStdin(sessionId, SENDING_KEYS[submission.presses++] ?? ENTER, reason)
     this.#later(submission, ENTER_CHECK_MS, () => this.#check(submission))
   }
 
@@ -512,7 +522,7 @@ export class TaskSubmissions {
       this.#later(submission, ENTER_CHECK_MS, check)
       return
     }
-    if (hasBrokenLine(agent, submission)) {
+    if (submission.presses < SENDING_KEYS.length && hasBrokenLine(agent, submission)) {
       this.#press(submission, `sends task ${taskId}, whose Enter was taken for a line break`)
       return
     }
