@@ -84,6 +84,13 @@ test.each([
   expect(findInputBox(view)).toMatchObject({ text })
 })
 
+test('ten status lines of its user hide no box', () => {
+  const rule = '─'.repeat(30)
+  const status = Array.from({ length: 10 }, (_, line) => `  status ${line}`)
+  const view = ['● Done.', '', rule, '❯ half a message', rule, ...status, '  ⏵⏵ auto mode on']
+  expect(findInputBox(view)).toMatchObject({ row: 3, text: 'half a message' })
+})
+
 test('a message that begins with a number is no menu', () => {
   const rule = '─'.repeat(30)
   const box = ['❯ 1. fix the bug', '● Done.', rule, '❯ 2. and the other', rule, '  ? for shortcuts']

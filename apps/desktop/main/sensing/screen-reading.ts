@@ -63,8 +63,8 @@ const LATE_ANSWER = /^\s*\d+(?:;\d+)+[cR]\s*$/
 /** Of a text that is taller than the box, an arrow at the edge points to what is out of sight. */
 const SHADED_ROW = /^.{9,}[\s↑↓]$/
 
-/** Status lines under an input box. */
-const LINES_UNDER_BOX = 6
+/** Status lines under an input box. Users of Claude Code have up to ten of their own there. */
+const LINES_UNDER_BOX = 12
 
 /**
  * The input box near the bottom. An agent that asks has none: with one on screen, nothing in it or above it waits for an
