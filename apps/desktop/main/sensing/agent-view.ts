@@ -99,12 +99,12 @@ export class AgentView {
 
   /** Its shell has just said that it doesn't know the agent's command. */
   get isNotInstalled(): boolean {
-    return saysNotInstalled(this.tail())
+    return !this.#inFront.isOpening && saysNotInstalled(this.tail())
   }
 
   /** Its command has run: the shell has drawn the prompt at which it was typed once more, whatever its form. */
   get isBackAtPrompt(): boolean {
-    return repeatsPrompt(this.tail())
+    return !this.#inFront.isOpening && repeatsPrompt(this.tail())
   }
 
   /** The agent's own word on what it does, as long as it can be believed. */

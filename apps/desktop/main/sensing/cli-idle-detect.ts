@@ -240,6 +240,10 @@ export class IdleWatch {
     const isShell = agent.isAtShell
     // an agent that was killed can't take back its last word
     if (isShell) this.#reports.forget()
+    if (this.#inFront.isOpening) {
+      this.#noteFreshShell(isShell)
+      return
+    }
     this.#task?.searchScreen()
     // a long answer takes the line out of reach
     if (this.#task && this.#inFront.rules.refused) this.#lookForRefusal()
@@ -282,13 +286,18 @@ export class IdleWatch {
   /** The shell that the agent is started from, the time it loads, and its questions before the first input box. */
   #isBeforeFirstScreen(isShell: boolean): boolean {
     const agent = this.#agent
+    const isFreshShell = this.#noteFreshShell(isShell)
+    if (agent.isBlank || isFreshShell || agent.hasDialog) return true
+    return !agent.isWorking && agent.isGettingReady
+  }
+
+  /** Whether it is still the same. */
+  #noteFreshShell(isShell: boolean): boolean {
     // a window that gives the terminal its own size makes the shell draw the same again
     const shown = this.#screen.view().join('').replace(/\s/g, '')
     // one that comes after a question of the agent isn't fresh
-    if (isShell || agent.hasDialog) this.#freshShell ??= shown
-    const isFreshShell = isShell && this.#freshShell === shown
-    if (agent.isBlank || isFreshShell || agent.hasDialog) return true
-    return !agent.isWorking && agent.isGettingReady
+    if (isShell || this.#agent.hasDialog) this.#freshShell ??= shown
+    return isShell && this.#freshShell === shown
   }
 
   #looksIdle(): boolean {

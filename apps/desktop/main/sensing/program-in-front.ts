@@ -18,6 +18,7 @@ export type Programs = Pick<
   | 'shellStreamActivityInFront'
   | 'shellStreamForegroundProgram'
   | 'shellStreamHasSleepingAgent'
+  | 'shellStreamIsOpening'
 >
 
 /** Where no system tells, as on Windows. */
@@ -26,6 +27,7 @@ export const UNSEEN: Programs = {
   shellStreamActivityInFront: async () => undefined,
   shellStreamForegroundProgram: () => undefined,
   shellStreamHasSleepingAgent: () => false,
+  shellStreamIsOpening: () => false,
 }
 
 /** Who draws in a terminal, and by whose rules its screen is read. */
@@ -88,6 +90,11 @@ export class ProgramInFront {
     if (programs.shellStreamHasSleepingAgent(this.#sessionId)) return 'asleep'
     const program = programs.shellStreamForegroundProgram(this.#sessionId)
     return this.isShell || (program !== undefined && isShell(program)) ? 'gone' : 'there'
+  }
+
+  /** Nothing was started yet: start files may greet, complain and ask whatever they like, and take long. */
+  get isOpening(): boolean {
+    return this.#programs().shellStreamIsOpening(this.#sessionId)
   }
 
   get rules(): ScreenRules {

@@ -105,6 +105,19 @@ test.each<[string, string, Partial<Programs>, string]>([
   expect(watcher.agent('a').presence).toBe(presence)
 })
 
+test('what a shell’s start files print says nothing of the agent that comes after them', async () => {
+  let isOpening = true
+  watcher.setPrograms({ ...UNSEEN, shellStreamIsOpening: () => isOpening })
+  print('\x1b[2J\x1b[HWelcome back\r\nbash: old_tool: command not found\r\n')
+  await wait(10)
+  const { state, isNotInstalled } = watcher.agent('a')
+  expect([state, isNotInstalled]).toEqual(['unknown', false])
+  isOpening = false
+  print(`\x1b[2J\x1b[H${IDLE}`)
+  await wait(1)
+  expect(watcher.agent('a').state).toBe('idle')
+})
+
 test('a question is told once, however small its pane gets, and the next one anew', async () => {
   const ids: string[] = []
   watcher.onCliPermissionDetected(({ promptId }) => ids.push(promptId))

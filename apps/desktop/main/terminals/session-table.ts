@@ -70,6 +70,8 @@ export interface Session {
   outputBytes: number
   lastTaskSummary?: string
   exitReason?: 'timeout'
+  /** The command that it was opened for isn't typed yet. */
+  isOpening?: boolean
   /** Closed on purpose: whatever it still prints is of no interest to those who read its screen. */
   isKilled: boolean
 }

@@ -467,8 +467,10 @@ test('the command that a terminal was opened for reaches no question of the shel
   await until(() => expect(outputOf(asked)).toBe('key: '))
   await new Promise((resolve) => setTimeout(resolve, 1500))
   expect(outputOf(asked)).toBe('key: ')
+  expect(bridge.shellStreamIsOpening(asked)).toBe(true)
   bridge.shellStreamUserInput(asked, 'secret\r')
   await until(() => expect(outputOf(asked)).toMatch(/\[secret\].*codex\s+welcome/s))
+  expect(bridge.shellStreamIsOpening(asked)).toBe(false)
   expect(outputOf(impatient)).toMatch(/codex\s+welcome\s+$/)
 })
 

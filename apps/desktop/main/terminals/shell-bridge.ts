@@ -171,11 +171,15 @@ export class ShellBridge implements Terminals {
     if (conversation) this.#conversations.set(id, conversation)
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
-      void typeInitialCommand(session, command, env, {
+      session.isOpening = true
+      const typed = typeInitialCommand(session, command, env, {
         ...{ home, isAtShell, provided, conversation },
         typedText: (sessionId) => this.shellStreamTypedText(sessionId),
         forgetTypedText: (sessionId) => void this.#typedLines.delete(sessionId),
         fallbacks: this.#fallbacks,
+      })
+      void typed.finally(() => {
+        session.isOpening = false
       })
     }
     tapes.tapeOpen(id, { kind, cwd: folder, ...optional('cmd', options.meta?.cmd) })
@@ -593,6 +597,10 @@ export class ShellBridge implements Terminals {
   async shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined> {
     const session = this.#sessions.get(sessionId)
     return session && activityInFront(session.pty.pid, session.meta?.cmd)
+  }
+
+  shellStreamIsOpening(sessionId: string): boolean {
+    return this.#sessions.get(sessionId)?.isOpening === true
   }
 
   shellStreamHasSleepingAgent(sessionId: string): boolean {

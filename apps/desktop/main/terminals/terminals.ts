@@ -141,6 +141,8 @@ export interface Terminals {
   shellStreamAgentInFront(sessionId: string): AgentInFront
   /** Nothing where the system can't tell, as with an agent on another machine. */
   shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined>
+  /** Its shell still reads its start files: what it was opened for isn't typed yet. */
+  shellStreamIsOpening(sessionId: string): boolean
   /** The agent is stopped, mostly by its user's Ctrl+Z, and reads nothing. */
   shellStreamHasSleepingAgent(sessionId: string): boolean
   /** Answers the names of terminals whose agent goes along with a switch. From now on they use `keptId`, or null: the new one. */
