@@ -24,6 +24,6 @@ export function withOwnHandles(
   handles = STANDARD_HANDLES,
 ): [program: string, args: string[]] {
   if (process.platform !== 'linux') return [program, [...args]]
-  // `-p`: no start file of the user's runs in between
-  return ['bash', ['-pc', CLOSE_AND_START, 'pelora', String(handles), program, ...args]]
+  // no start file of the user's runs in between: bash would take a pipe of Node's for a login from elsewhere
+  return ['bash', ['--norc', '-pc', CLOSE_AND_START, 'pelora', String(handles), program, ...args]]
 }

@@ -3,7 +3,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { continuedWith, folderOfAgent, toBareCommand, withSwitch } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
-import { foregroundProgram } from './foreground-program.ts'
+import { foregroundProgram, isShell } from './foreground-program.ts'
 import { keyReading } from './key-reading.ts'
 import { ownProcessSwitch } from './own-process.ts'
 import type { ProvidedCommand } from './session-provider.ts'
@@ -45,7 +45,7 @@ export async function typeInitialCommand(
   const { isAtShell, typedText, forgetTypedText, provided } = services
   const prompt = untilPrompt(session)
   const { cmd, bareCmd } =
-    session.kind === 'cli' ? await planAgentStart(session, command, env, services) : { cmd: command }
+    session.kind === 'cli' ? await planAgentStart(session, command, env, services, prompt) : { cmd: command }
   const promptSince = await prompt
   const { lastUserStdinAt } = session
   const letters = typedText(session.id)
@@ -86,22 +86,32 @@ interface AgentStart {
 }
 
 async function planAgentStart(
-  { cwd }: Session,
+  { cwd, pty }: Session,
   command: string,
   env: Record<string, string>,
   { home, conversation }: InitialCommandServices,
+  prompt: Promise<number>,
 ): Promise<AgentStart> {
   const places = { home, environment: env }
   const folder = folderOfAgent(command, cwd, home)
   const plan = conversation
     ? { cmd: command, downgraded: false, resume: true }
     : planInitialCliCommand(command, folder, places)
-  const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env })
+  const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env }, async () => {
+    await prompt
+    return calledShell(foregroundProgram(pty.pid))
+  })
   if (plan.downgraded) log.info(`${folder} 没有历史会话 → 首次启动命令降级为新会话`)
   if (plan.downgraded || !plan.resume) return { cmd: withOwnProcess(plan.cmd) }
   const besides = await continuedWith(plan.cmd, folder, places)
   const cmd = withOwnProcess(besides ? withSwitch(plan.cmd, besides) : plan.cmd)
   return { cmd, bareCmd: withOwnProcess(toBareCommand(plan.cmd)) }
+}
+
+/** The shell that the start files of ours have put in its place. */
+function calledShell(front = ''): string | undefined {
+  const program = front.replace(/^-/, '')
+  return isShell(program) && !/(?:^|\/)bash$/.test(program) ? program : undefined
 }
 
 /** Once the command is typed: before, the bare shell says nothing of an agent. */

@@ -11,11 +11,13 @@ const HELP_TIMEOUT_MS = 60_000
 /**
  * Some agents share one background server, which then reports the turns of every terminal under the name of the first.
  * Answers the way to add the switch that prevents it, where the installed version knows it. The question goes through the
- * same kind of shell as the command itself: only there is it certain which program is meant.
+ * same kind of shell as the command itself: only there is it certain which program is meant. Start files that call another
+ * shell swallow it, so that one is asked as well; `calledShell` answers once its prompt is there.
  */
 export async function ownProcessSwitch(
   command: string,
   options: { cwd: string; env: Record<string, string> },
+  calledShell: () => Promise<string | undefined>,
 ): Promise<(command: string) => string> {
   const program = splitCommand(command)?.program
   const cli = cliKeyFromCommand(command)
@@ -23,15 +25,23 @@ export async function ownProcessSwitch(
   if (!ownProcess || !program || command.includes(ownProcess)) return (same) => same
   const { file, args } = platformShell({}, process.platform)
   const ask = process.platform === 'win32' ? [...args.filter((arg) => arg !== '-NoExit'), '-Command'] : ['-ic']
-  const help = await new Promise<string>((resolve) => {
-    const child = execFile(
-      ...withOwnHandles(file, [...ask, `${program} --help`]),
-      { ...options, ...QUIET },
-      (_error, output) => resolve(output),
-    )
-    child.stdin?.end()
-  })
-  return (command) => (help.includes(ownProcess) ? withSwitch(command, ownProcess) : command)
+  // start files call no multiplexer where one is already
+  const env = { ...options.env, TMUX: '-' }
+  const isKnownTo = async (shell: string) => {
+    const help = await new Promise<string>((resolve) => {
+      const child = execFile(
+        ...withOwnHandles(shell, [...ask, `${program} --help`]),
+        { ...options, ...QUIET, env },
+        (_error, output) => resolve(output),
+      )
+      child.stdin?.end()
+    })
+    return help.includes(ownProcess)
+  }
+  let isKnown = await isKnownTo(file)
+  const called = isKnown ? undefined : await calledShell()
+  if (called) isKnown = await isKnownTo(called)
+  return (command) => (isKnown ? withSwitch(command, ownProcess) : command)
 }
 
 /** Without a terminal of its own an interactive shell would reach for the one that Pelora was started from. */

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
@@ -445,6 +445,16 @@ test('an agent that its user starts anew from the shell keeps its provider only 
     await vi.waitFor(() => expect(sent).toContainEqual(told), 5000)
     expect(bridge.shellStreamList()).toMatchObject([{ providerId: id, effectiveProviderId: id }])
   }
+})
+
+test('an agent gets its switches also where start files call another shell', async () => {
+  writeFileSync(join(home, '.bashrc'), "case $0 in *bash) exec ksh ;; esac\nPS1='» '\n")
+  symlinkSync('/bin/bash', join(folder, 'ksh'))
+  const agent = '#!/bin/sh\n[ "$1" = --help ] && echo "  --no-daemon" && exit\necho "<$*>"\n'
+  writeFileSync(join(folder, 'codex'), agent, { mode: 0o755 })
+  const bridge = makeBridge({ environment: { PATH: `${folder}:${process.env.PATH}`, HOME: home } })
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'codex' })
+  await until(() => expect(outputOf(sessionId)).toContain('<--no-daemon>'))
 })
 
 test('the command that a terminal was opened for reaches no question of the shell’s files, and no program of its user', async () => {
