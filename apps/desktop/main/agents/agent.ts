@@ -30,6 +30,8 @@ export interface Agent {
   readonly turns?: Turns
   /** For an agent without `turns`: what the turn has used that began after that time and ended with the words on its screen. */
   usedSince?(since: number, shown: string, cwd: string, places: Places): Promise<Used | undefined>
+  /** For an agent that may not read everywhere: a copy of the file where it may. Throws where none can be made. */
+  readableFile?(file: string, cwd: string, places: Places): string | undefined
 }
 
 export type AgentWord = 'working' | 'ready' | 'asking'

@@ -75,6 +75,7 @@ export function queueStage(storePath = '', eventFolder = '') {
       (typedAt.get(sessionId) ?? 0) > since ? open.get(sessionId)?.lineEnd : undefined,
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProcess: (sessionId) => open.get(sessionId)?.process ?? '101',
+    shellStreamReadableFile: (_sessionId, file) => file,
     shellStreamAgentInFront: (sessionId) => open.get(sessionId)?.agentInFront ?? 'yes',
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false

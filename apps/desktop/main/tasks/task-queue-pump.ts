@@ -88,6 +88,7 @@ export type QueueTerminals = SubmissionTerminals &
     | 'shellStreamSummarizeInstruction'
     | 'shellStreamGetPermMode'
     | 'shellStreamForegroundProcess'
+    | 'shellStreamReadableFile'
   >
 export type PumpSensing = Pick<Sensing, 'agent' | 'armCliTask' | 'disarmCliTask'>
 
@@ -327,9 +328,19 @@ export class TaskPump {
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
-    if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(task))) return
+    if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(this.#withReadableFiles(sessionId, task)))) return
     log.info(`inject failed, session ${sessionId} gone`)
     this.#neverTaken(sessionId, task.id, whyGone(this.#sensing.agent(sessionId)))
+  }
+
+  #withReadableFiles(sessionId: string, task: TaskItem): TaskItem {
+    const { images, sourceFile } = task
+    const placeOf = (file: string) => this.#terminals.shellStreamReadableFile(sessionId, file)
+    return {
+      ...task,
+      ...(images && { images: images.map((image) => ({ ...image, filePath: placeOf(image.filePath) })) }),
+      ...(sourceFile && { sourceFile: placeOf(sourceFile) }),
+    }
   }
 
   #arm(sessionId: string, taskId: string): void {

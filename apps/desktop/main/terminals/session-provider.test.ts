@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addProvider, openTestHome, type TestHome } from '../providers/home.test-support.ts'
 import type { Providers } from '../providers/open-providers.ts'
@@ -61,6 +61,11 @@ test('a conversation of Codex goes on with a model that the provider of now has,
   expect(await besides('codex resume --last -m mine')).toBe('')
   expect(await besides('codex resume --last', '/b')).toBe('')
   expect(await besides('codex resume b')).toBe('')
+  // Codex notes the folder's own name
+  home.write('shop/README.md', '')
+  symlinkSync(home.path('shop'), home.path('link'))
+  talk('c', realpathSync(home.path('shop')), 'kelvaron')
+  expect(await besides('codex resume --last', home.path('link'))).toBe('--model new/1')
   expect(await besides('codex')).toBe('')
 })
 

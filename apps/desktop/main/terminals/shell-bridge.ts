@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import {
+  CLI_KINDS,
   type CliKind,
   cliKeyFromCommand,
   collapseSpace,
@@ -18,6 +19,7 @@ import {
   type TermPresetGroup,
   type ValueOf,
 } from '@kelvaron/shared'
+import { AGENT_OF } from '../agents/agents.ts'
 import { SESSION_SETTINGS_FOLDER } from '../agents/settings-readers.ts'
 import { sendTo } from '../host/send.ts'
 import { steadyNow } from '../kit/clock.ts'
@@ -592,6 +594,19 @@ export class ShellBridge implements Terminals {
   shellStreamAgentInFront(sessionId: string): AgentInFront {
     const session = this.#sessions.get(sessionId)
     return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
+  }
+
+  shellStreamReadableFile(sessionId: string, file: string): string {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return file
+    const inFront = this.shellStreamAgentInFront(sessionId)
+    const cli = CLI_KINDS.find((kind) => kind === inFront) ?? cliKeyFromCommand(session.meta?.cmd ?? '')
+    try {
+      return (cli && AGENT_OF[cli].readableFile?.(file, session.cwd, this.#options)) ?? file
+    } catch (error) {
+      log.warn('copying a file for the agent failed:', error)
+      return file
+    }
   }
 
   async shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined> {

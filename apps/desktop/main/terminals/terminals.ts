@@ -135,6 +135,8 @@ export interface Terminals {
   shellStreamHasBegunLine(sessionId: string): boolean
   /** Linux and macOS name the program in front; elsewhere there is no answer. */
   shellStreamForegroundProgram(sessionId: string): string | undefined
+  /** Where the agent in front can read this file. */
+  shellStreamReadableFile(sessionId: string, file: string): string
   /** The number of the agent in front: one that was started again has another. Nothing where none can be seen. */
   shellStreamForegroundProcess(sessionId: string): string | undefined
   /** Whether an agent gets the keys that are written now. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { readLinesIfExists, tomlGetTopKey } from '../../kit/cli-config-io.ts'
 import { OUR_NAME } from '../config/agent-settings.ts'
-import { type Conversations, holdsFile, isArgument, type Switches } from '../conversations.ts'
+import { type Conversations, holdsFile, isArgument, realFolder, type Switches } from '../conversations.ts'
 import type { Places } from '../places.ts'
 import { configFile, folder } from './providers.ts'
 import { codexProviderOf, lastCodexProvider } from './rollout.ts'
@@ -34,7 +34,9 @@ async function modelOfNow(words: readonly string[], cwd: string, places: Places)
   if (!isOurs || !/^[\w./:@+-]+$/.test(model)) return ''
   const sessions = join(folder(places), 'sessions')
   const isLast = words.includes('--last')
-  const provider = await (isLast ? lastCodexProvider(sessions, cwd) : codexProviderOf(sessions, words[1] ?? ''))
+  const provider = await (isLast
+    ? lastCodexProvider(sessions, realFolder(cwd))
+    : codexProviderOf(sessions, words[1] ?? ''))
   return provider === OUR_NAME ? `--model ${model}` : ''
 }
 

@@ -1,5 +1,6 @@
 import type { Agent } from '../agent.ts'
 import { conversations } from './conversations.ts'
+import { readableFile } from './project-folders.ts'
 import { providers } from './providers.ts'
 import { screen } from './screen.ts'
 import { usedSince } from './usage.ts'
@@ -11,6 +12,7 @@ export const gemini: Agent = {
   providers,
   conversations,
   usedSince,
+  readableFile,
   commandsAtWork: /^\/(?:about|stats)\b/,
   reports: {
     titles: [

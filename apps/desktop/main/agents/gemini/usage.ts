@@ -1,10 +1,10 @@
-import { dirname, join } from 'node:path'
-import { amountOrZero, filledText, maybe, only, readJson, record, sameFolder, text } from '@kelvaron/shared'
-import { entriesOf, readText, statsOf } from '../../kit/folder-look.ts'
+import { join } from 'node:path'
+import { amountOrZero, filledText, maybe, only, readJson, record, text } from '@kelvaron/shared'
+import { entriesOf, statsOf } from '../../kit/folder-look.ts'
 import { readFirstLine, readTailLines } from '../../kit/tail-lines.ts'
 import type { Places } from '../places.ts'
 import { addRequest, type RoundTokens, type Used } from '../turns.ts'
-import { filesOf } from './provider-switch.ts'
+import { projectFolders } from './project-folders.ts'
 
 /** A conversation's file holds all of it, with what tools have answered. */
 const TAIL_BYTES = 512 * 1024
@@ -70,10 +70,8 @@ function lettersOf(text: string): string {
 }
 
 function conversationsOf(cwd: string, places: Places): readonly string[] {
-  const projects = join(dirname(filesOf(places).geminiSettings), 'tmp')
-  const project = entriesOf(projects).find(({ name }) =>
-    sameFolder(readText(join(projects, name, '.project_root')).trim(), cwd),
+  const chats = projectFolders(cwd, places).map((project) => join(project, 'chats'))
+  return chats.flatMap((folder) =>
+    entriesOf(folder).flatMap(({ name }) => (name.endsWith('.jsonl') ? [join(folder, name)] : [])),
   )
-  const chats = join(projects, project?.name ?? '', 'chats')
-  return entriesOf(chats).flatMap(({ name }) => (name.endsWith('.jsonl') ? [join(chats, name)] : []))
 }
