@@ -461,6 +461,18 @@ test('whoever attaches too large a file is told that it does not go along', asyn
   expect((await written()).join('')).toBe('')
 })
 
+test('a file without an ending isn’t kept as a picture', async () => {
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['all:'], 'Makefile'))
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  })
+  await page.until(() => document.querySelector('.compose [data-img-name]') !== null)
+  expect(await written()).toEqual(['[Makefile.plain]'])
+})
+
 test('Home goes before a chip that begins the line', async () => {
   await pastePictures('a.png')
   await page.type('改好')

@@ -133,7 +133,8 @@ export async function saveFile(file: File): Promise<TaskImageRef | undefined> {
   const { answer, failure } = base64
     ? await askBridge('saveAttachment', {
         base64,
-        ...(file.type && { mimeType: file.type }),
+        // without a type it would get the ending of a picture, and no agent reads a `Makefile.png`
+        mimeType: file.type || 'text/plain',
         // the name becomes part of an address
         name: (file.name || `paste_${Date.now()}`).replaceAll('%', '%25'),
       })
