@@ -140,6 +140,8 @@ describe('opening', () => {
     const open = { label: 'Claude Code', cwd: 'D:\\code\\shop' } as PaneRecord
     const labels = ['"D:\\code\\shop"', 'd:/code/blog/', ''].map((folder) => byHand(folder, [], [open]).opts.label)
     expect(labels).toEqual(['Claude Code', 'blog · Claude Code', 'Claude Code'])
+    const namesake = { label: 'web · Claude Code', cwd: '/code/shop/web' } as PaneRecord
+    expect(byHand('/code/blog/web', [], [open, namesake]).opts.label).toBe('blog/web · Claude Code')
   })
 
   test('a restart after a reload finds command and password in the preset', () => {

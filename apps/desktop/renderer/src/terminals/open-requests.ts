@@ -5,7 +5,6 @@ import {
   copiedPath,
   findPreset,
   folderKey,
-  nameInPath,
   type OpenRequest,
   type PresetGroup,
   requestForPreset,
@@ -22,19 +21,28 @@ export function requestForAgent(
   const folder = copiedPath(typedFolder)
   const match = matchCliPreset(command, folder, presets)
   const name = agentOf(command)?.label ?? commandWithoutKeys(command)
-  // its questions and its tasks must not pass for those of the other project
-  const isElsewhere = panes.some(({ label, cwd }) => label === name && !sameFolder(cwd, folder))
   return {
     cwd: folder,
     opts: {
       kind: 'cli',
       meta: { cmd: command },
       initialCommand: command,
-      label: match?.preset.name ?? (isElsewhere && folder ? `${nameInPath(folder)} · ${name}` : name),
+      label: match?.preset.name ?? nameApart(name, folder, panes),
       permMode: match?.preset.permMode ?? 'confirm',
       ...(match && { presetId: match.preset.id, group: match.group }),
     },
   }
+}
+
+/**
+ * With as much of its folder as tells it from those elsewhere: their questions and tasks must not pass for its own. Many
+ * projects have a `web`.
+ */
+function nameApart(name: string, folder: string, panes: readonly PaneRecord[]): string {
+  const isElsewhere = (wanted: string) => panes.some(({ label, cwd }) => label === wanted && !sameFolder(cwd, folder))
+  const way = folder.split(/[/\\]/).filter(Boolean)
+  const names = way.map((_, index) => `${way.slice(index).join('/')} · ${name}`).reverse()
+  return [name, ...names].find((wanted) => !isElsewhere(wanted)) ?? name
 }
 
 const commandKey = (command: string) => collapseSpace(command).toLowerCase()
