@@ -197,6 +197,17 @@ test.each([
   expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
 })
 
+test('a saved agent that was closed for idleness goes on in its place when it is opened the next morning', async () => {
+  await start([session('a', { presetId: 's1' })])
+  main.answers.shellList = () => ({ sessions: [] })
+  main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
+  main.push('onShellExit', { sessionId: 'a', code: 0, timeout: true })
+  const preset = { id: 's1', name: 'api', cwd: '/w', type: 'cli', cli: { cmd: 'claude' } } as const
+  await store.openPreset({ ...preset, command: '', color: '', permMode: 'confirm' })
+  expect(tabs()).toEqual(['n'])
+  expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain('"continues":true')
+})
+
 test('another provider gets nothing of what was said before, also in a terminal that was closed for idleness', async () => {
   await start([session('a')])
   main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })

@@ -168,13 +168,24 @@ export class PanelStore extends PageState<PanelState> {
 
   // Opening
 
-  /** Opens the preset's terminal, or shows it when it is open. */
+  /**
+   * Opens the preset's terminal, or shows it when it is open. An agent that was closed for idleness goes on in its place:
+   * else each morning would leave one more pane of that name.
+   */
   async openPreset(preset: SessionPreset): Promise<void> {
     const running = (await callBridge('shellList'))?.sessions.filter((session) => session.presetId === preset.id) ?? []
     const newest = running.toSorted((a, b) => b.createdAt - a.createdAt)[0]
     if (newest && this.#pane(newest.sessionId)) return this.showPane(newest.sessionId)
-    const sessionId = await this.#open(requestForPreset(preset, this.state().presets))
-    if (sessionId) this.#presets.countUse(preset.id, sessionId)
+    const { panes, agentStates, presets } = this.state()
+    const closed = panes.findLast(
+      (pane) => pane.presetId === preset.id && pane.kind === 'cli' && agentStates.get(pane.sessionId) === 'timeout',
+    )
+    const sessionId = closed
+      ? await this.#replace(closed.sessionId, true)
+      : await this.#open(requestForPreset(preset, presets))
+    if (!sessionId) return
+    this.showPane(sessionId)
+    this.#presets.countUse(preset.id, sessionId)
   }
 
   async openPresets(presets: readonly SessionPreset[]): Promise<void> {
