@@ -26,6 +26,13 @@ test('the phone gets a short list', () => {
   })
 })
 
+test('after months of tasks the phone gets the newest, and all that are still to be done', () => {
+  const items = Array.from({ length: 5000 }, (_, order): TaskItem => ({ ...task, id: `t_${order}`, order }))
+  const waiting = { ...task, id: 'waiting', status: 'paused' } as const
+  const { items: shown } = slimTaskStateForBridge({ ...state, items: [waiting, ...items] })
+  expect([shown[0]?.id, shown.at(-1)?.id, shown.length]).toEqual(['waiting', 't_4999', 301])
+})
+
 test('the tasks go only to the window that shows them, and a closing window disturbs nobody', () => {
   const sent: [string, string, unknown][] = []
   const window = (name: string, isGone = false) => ({

@@ -1,10 +1,12 @@
-import { cutText, type TaskAnchorState, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import { cutText, isOver, type TaskAnchorState, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 import type { QueueFollowers } from './queue-followers.ts'
 
 /** As much of a text as the phone's list shows. */
 const PHONE_TEXT_MAX = 120
+/** With as many tasks, the longest texts and some pictures, a list still fits into a frame. */
+const PHONE_TASKS_MAX = 300
 
 type StateWindow = Pick<HostWindow, 'isDestroyed' | 'send'>
 
@@ -51,9 +53,14 @@ export function deliverDesktopTaskState(
   if (followers.follows(targets.detailWindow, state.sessionId)) followers.tell(targets.detailWindow, state)
 }
 
-/** The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. */
+/**
+ * The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. What
+ * is over gathers for months; of that it gets the newest.
+ */
 export function slimTaskStateForBridge(state: TaskQueueState): TaskQueueState {
-  return { ...state, items: state.items.map(slimTask) }
+  const firstKept = state.items.length - PHONE_TASKS_MAX
+  const items = state.items.filter((task, index) => index >= firstKept || !isOver(task))
+  return { ...state, items: items.map(slimTask) }
 }
 
 function slimTask(task: TaskItem): TaskItem {
