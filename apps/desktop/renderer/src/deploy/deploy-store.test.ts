@@ -24,6 +24,13 @@ test('keeps servers, targets and the ways back when the storage is full, and the
   expect(loaded.versions.at(-1)?.steps[0]?.lines).toEqual(lines)
   expect(kept?.map(({ steps }) => steps)).toEqual(loaded.versions.map(({ steps }) => steps))
 
+  // and so it goes on for months
+  let older = loaded.versions
+  for (let at = 20; at < 60; at++) {
+    older = saveDeployStore({ ...store, versions: [...older, { ...versions[0]!, id: `v${at}`, at }] }) ?? []
+    expect(older.slice(-2).map(({ steps }) => steps[0]?.lines)).toEqual([lines, lines])
+  }
+
   stubStorage({}, 4000)
   expect(saveDeployStore(store)).toHaveLength(20)
   expect(loadDeployStore().targets).toHaveLength(1)

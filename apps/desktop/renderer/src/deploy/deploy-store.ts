@@ -27,6 +27,9 @@ import { linkOlderVersions } from './version-history.ts'
 const STORE_KEY = 'kelvaron-deploy-v1'
 const UNREADABLE_KEY = `${STORE_KEY}.corrupt-backup`
 
+/** Of the five million letters that the page may store. The rest is for drafts and all else that it remembers. */
+const MOST_WITH_LOGS = 4_000_000
+
 /** The whole configuration. Only the page of the main window has it. */
 export interface DeployStore {
   readonly servers: readonly DeployServer[]
@@ -82,18 +85,19 @@ export function loadDeployStore(): DeployStore {
  * stay. Answers the versions as they were kept, nothing when not even that had room.
  */
 export function saveDeployStore(store: DeployStore): readonly DeployVersion[] | undefined {
-  if (writeStore(store)) return store.versions
+  if (writeStore(store, MOST_WITH_LOGS)) return store.versions
   let { versions } = store
-  for (const slim of [withoutLogs, withoutSteps]) {
-    const oldestFirst = versions.toSorted((a, b) => a.at - b.at)
-    for (let count = 1; count < versions.length * 2; count *= 2) {
+  for (const [isSlim, slim] of [[hasNoLogs, withoutLogs] as const, [hasNoSteps, withoutSteps] as const]) {
+    // what is slim already makes no room: counted along, it would take the newest logs with it in the end
+    const oldestFirst = versions.filter((version) => !isSlim(version)).toSorted((a, b) => a.at - b.at)
+    for (let count = 1; count < oldestFirst.length * 2; count *= 2) {
       const oldest = new Set(oldestFirst.slice(0, count))
       const kept = versions.map((version) => (oldest.has(version) ? slim(version) : version))
-      if (writeStore({ ...store, versions: kept })) return kept
+      if (writeStore({ ...store, versions: kept }, MOST_WITH_LOGS)) return kept
     }
     versions = versions.map(slim)
   }
-  return undefined
+  return writeStore({ ...store, versions }) ? versions : undefined
 }
 
 function migrateLegacySteps(target: DeployTarget): readonly DeployStep[] {
@@ -165,7 +169,7 @@ function readVersion(stored: unknown): DeployVersion[] {
   return [{ ...after, ok: false, steps: [], backup: overrun }, read]
 }
 
-function writeStore({ savedAt, unread, ...store }: DeployStore): boolean {
+function writeStore({ savedAt, unread, ...store }: DeployStore, most = Number.POSITIVE_INFINITY): boolean {
   const { servers, targets, versions } = {
     servers: [...store.servers, ...(unread?.servers ?? [])],
     targets: [...store.targets, ...(unread?.targets ?? [])],
@@ -173,8 +177,12 @@ function writeStore({ savedAt, unread, ...store }: DeployStore): boolean {
   }
   // half a character, cut off in a log, can't be stored
   const whole = (_key: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value)
-  return writePageValue(STORE_KEY, JSON.stringify({ servers, targets, versions, savedAt }, whole))
+  const text = JSON.stringify({ servers, targets, versions, savedAt }, whole)
+  return text.length <= most && writePageValue(STORE_KEY, text)
 }
+
+const hasNoLogs = ({ steps }: DeployVersion) => steps.every(({ lines }) => lines.length === 0)
+const hasNoSteps = ({ steps }: DeployVersion) => steps.length === 0
 
 function withoutLogs(version: DeployVersion): DeployVersion {
   return { ...version, steps: version.steps.map((step) => ({ ...step, lines: [] })) }
