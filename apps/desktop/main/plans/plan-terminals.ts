@@ -13,7 +13,7 @@ const log = logOf('ScheduledPlans')
 export interface PlanTerminalsDeps {
   readonly terminals: Pick<
     Terminals,
-    'shellStreamList' | 'shellStreamEndedList' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
+    'shellStreamList' | 'shellStreamIsEnded' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
   >
   readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
   readonly sensing: Pick<Sensing, 'agent'>
@@ -46,8 +46,8 @@ export class PlanTerminals {
   /** Its pane is there, also where the terminal was closed for idleness: what its agent has said can still be read. */
   isShown(sessionId: string): boolean {
     const { terminals } = this.#deps
-    const shown = [...terminals.shellStreamList(), ...terminals.shellStreamEndedList()]
-    return shown.some((terminal) => terminal.sessionId === sessionId)
+    const isOpen = terminals.shellStreamList().some((terminal) => terminal.sessionId === sessionId)
+    return isOpen || terminals.shellStreamIsEnded(sessionId)
   }
 
   /**
@@ -110,9 +110,8 @@ export class PlanTerminals {
 
   /** The pane of a terminal that was closed for idleness stays, and a plan would leave one more each night. */
   #closedAsIdle(plan: ScheduledPlan): string | undefined {
-    const closed = this.#deps.terminals.shellStreamEndedList()
-    const last = closed.find(({ sessionId }) => sessionId === plan.lastRun?.sessionId)
-    return last && this.#isFree(plan, last.sessionId) ? last.sessionId : undefined
+    const last = plan.lastRun?.sessionId ?? ''
+    return this.#deps.terminals.shellStreamIsEnded(last) && this.#isFree(plan, last) ? last : undefined
   }
 
   /** Unless the user has come to help, as with a login that the agent asked for. Answers whether it is closed. */

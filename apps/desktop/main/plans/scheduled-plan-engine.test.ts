@@ -85,7 +85,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
     tell: (notice) => notices.push({ ...notice, at: localTime() }),
     terminals: {
       shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
-      shellStreamEndedList: () => [...closedAsIdle.keys()].map((sessionId) => ({ sessionId }) as never),
+      shellStreamIsEnded: (id) => closedAsIdle.has(id),
       spawnFromRequest: (_window, request) => {
         closedAsIdle.delete(request.replaces ?? '')
         const sessionId = `t${asked.push(request)}`

@@ -32,4 +32,6 @@ test('the newest twenty of a day are remembered', () => {
   expect(ids().at(-1)).toBe('t1')
   now = 43 * HOUR_MS
   expect(ids()).toEqual(['t20', 't19'])
+  // their panes are still there
+  expect(ended.get('t0')).toBeDefined()
 })

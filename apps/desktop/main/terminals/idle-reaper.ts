@@ -8,6 +8,8 @@ const SWEEP_INTERVAL_MS = 5 * 60 * 1000
 
 const ENDED_TERMS_TTL_MS = DAY_MS
 const ENDED_TERMS_CAP = 20
+/** A pane stays until its user closes it, and a plan may come back to it only after a week. */
+const ENDED_TERMS_MEMORY = 500
 
 /** Terminals that nobody has used for longer than their time-out are closed. */
 export class IdleReaper {
@@ -49,7 +51,6 @@ export class EndedTerminals {
   readonly #entries = new Map<string, EndedTerminal>()
 
   add(session: Session): void {
-    this.#dropOld()
     this.#entries.set(session.id, {
       ...profileOf(session),
       ...optional('projectId', session.projectId),
@@ -58,13 +59,15 @@ export class EndedTerminals {
       reason: 'timeout',
       lastUserStdinAt: session.lastUserStdinAt,
     })
-    for (const id of [...this.#entries.keys()].slice(0, -ENDED_TERMS_CAP)) this.#entries.delete(id)
+    for (const id of [...this.#entries.keys()].slice(0, -ENDED_TERMS_MEMORY)) this.#entries.delete(id)
     this.listeners.emit()
   }
 
+  /** The newest of a day. */
   list(): EndedTerminal[] {
-    this.#dropOld()
-    return [...this.#entries.values()].sort((a, b) => b.endedAt - a.endedAt)
+    const oldest = Date.now() - ENDED_TERMS_TTL_MS
+    const ofDay = [...this.#entries.values()].filter(({ endedAt }) => endedAt >= oldest)
+    return ofDay.sort((a, b) => b.endedAt - a.endedAt).slice(0, ENDED_TERMS_CAP)
   }
 
   get(sessionId: string): EndedTerminal | undefined {
@@ -73,10 +76,5 @@ export class EndedTerminals {
 
   remove(sessionId: string): boolean {
     return this.#entries.delete(sessionId)
-  }
-
-  #dropOld(): void {
-    const oldest = Date.now() - ENDED_TERMS_TTL_MS
-    for (const entry of this.#entries.values()) if (entry.endedAt < oldest) this.#entries.delete(entry.sessionId)
   }
 }

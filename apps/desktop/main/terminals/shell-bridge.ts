@@ -340,6 +340,10 @@ export class ShellBridge implements Terminals {
     return this.#ended.list()
   }
 
+  shellStreamIsEnded(sessionId: string): boolean {
+    return this.#ended.get(sessionId) !== undefined
+  }
+
   shellStreamDismissEnded(sessionId: string): boolean {
     if (!this.#ended.remove(sessionId)) return false
     this.#options.broadcast('onShellKilled', { sessionId })

@@ -184,7 +184,10 @@ export interface Terminals {
   /** Instruction lines that the user typed into an agent. */
   onCliInstruction(listener: (sessionId: string, text: string) => void): () => void
 
+  /** The newest of a day. */
   shellStreamEndedList(): EndedTerminal[]
+  /** Closed for idleness, however long ago. */
+  shellStreamIsEnded(sessionId: string): boolean
   shellStreamDismissEnded(sessionId: string): boolean
 
   /** The terminal page's whole table from terminal to preset. */
