@@ -83,7 +83,11 @@ export class ReportPush {
     const agents = terminals.shellStreamList().filter(({ kind }) => kind === 'cli')
     for (const { sessionId } of agents) {
       const stats = terminals.shellStreamGetStats(sessionId)
-      if (stats) running.put(records.sharesOf(stats).filter(({ record }) => isWorthReporting(record)))
+      const shares = stats ? records.sharesOf(stats) : []
+      const today = shares.at(-1)?.record.sessionId
+      // what the cloud has of the days before stays as it is
+      const isOpen = (owned: OwnedRecord) => owned.record.sessionId === today || !this.#hasAll(owned)
+      running.put(shares.filter((owned) => isWorthReporting(owned.record) && isOpen(owned)))
     }
     running.flush()
     pending.flush()
@@ -255,7 +259,7 @@ export class ReportPush {
 
   #summaryOf({ record }: OwnedRecord, outputTail: string, taskLabel?: string): Promise<string> {
     const { terminals, summarize } = this.#deps
-    const label = taskLabel ?? terminals.shellStreamGetTaskSummary(record.sessionId)
+    const label = taskLabel ?? terminals.shellStreamGetTaskSummary(terminalOf(record.sessionId))
     const source = { ...record, taskLabel: label, outputTail }
     return summarize(summaryMaterial(source), plainSummary(source))
   }
