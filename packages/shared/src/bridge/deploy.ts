@@ -39,7 +39,13 @@ export const deployRows = {
   deployRollback: request<DeployRunEnd>()(
     record({
       ...run,
-      version: record({ id: text, key: maybe(text), restores: listOf(text), files: maybe(listOf(amount)) }),
+      version: record({
+        id: text,
+        key: maybe(text),
+        restores: listOf(text),
+        files: maybe(listOf(amount)),
+        left: maybe(listOf(text)),
+      }),
     }),
   ),
   deployRestart: request<DeployRunEnd>()(record(run)),

@@ -280,8 +280,7 @@ describe('a backup', () => {
     const kept = Object.entries(filesIn('bak-1-2'))
     expect(kept.toSorted()).toEqual(
       names
-        .filter((name) => name !== 'same')
-        .map((name) => [name, 'new'])
+        .map((name) => [name, name === 'same' ? 'old' : 'new'])
         .concat([['program', 'old']])
         .toSorted(),
     )

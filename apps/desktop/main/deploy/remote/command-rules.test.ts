@@ -32,6 +32,8 @@ test.each([
   ['kill $(cat app.pid); ./start', 0, 'cat: app.pid: No such file or directory\nkill: usage: kill', true],
   ['kill $(cat app.pid); ./start', 0, 'cat: app.conf: No such file or directory', false],
   ['pm2 delete app', 1, '[PM2][ERROR] Process or Namespace app not found', true],
+  ['killall -9 app', 1, 'app: no process found', true],
+  ['forever stop app', 1, 'error:   Forever cannot find process with id: app', true],
   ['pm2 delete app', 127, 'sh: 1: pm2: not found', false],
   ['docker stop web && docker rm web', 1, 'Error response from daemon: No such container: web', true],
   ['tmux kill-session -t app', 1, 'error connecting to /tmp/tmux-0/default (No such file or directory)', true],

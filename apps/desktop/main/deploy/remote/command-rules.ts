@@ -36,9 +36,14 @@ export const leavesShell = (command: string) =>
 export const mayDefineFunction = (command: string) =>
   /\(\s*\)/.test(command) || commandsIn(command).some(({ program }) => /^(?:\.|source|eval)$/.test(program))
 
+/** Another terminal with nothing but a shell in it: what should run there is sent to it later. */
+const ONLY_TERMINAL = /^(?:screen|tmux\s+new\S*)(?:\s+-(?:\w*[ceFhnSstTxy]\s+\S+|\w+))+$/
+
 /** What it starts goes on beside the shell. */
 export const runsBeside = ({ runs, manner, text }: ShellCommand) =>
-  runs === 'in background' || /\bsetsid\b/.test(manner) || /^(?:screen|tmux\s+new)\b.*\s-\w*d/.test(text)
+  runs === 'in background' ||
+  /\bsetsid\b/.test(manner) ||
+  (/^(?:screen|tmux\s+new)\b.*\s-\w*d/.test(text) && !ONLY_TERMINAL.test(text))
 
 /** The folder that a command enters first. */
 export function cdTargetOf(command: string): string | undefined {
@@ -108,12 +113,16 @@ function mayHaveFoundNothing(command: string): boolean {
   )
 }
 
+/** Its last program tells a service to end, and doesn't wait for that. */
+export const leavesPort = (command: string) =>
+  /^(?:kill|pkill|killall)$/.test(commandsIn(command).at(-1)?.program ?? '')
+
 /** They end a service. */
 const ENDS =
-  /^(?:kill|(?:pm2|forever)\s+(?:stop|delete)|docker\s+(?:stop|kill|rm)|screen\s.*\bquit|tmux\s+kill-session|supervisorctl\s+stop|(?:\w*sh\s+)?\S*(?:stop|shutdown)\S*\.sh)\b/
+  /^(?:kill(?:all)?|(?:pm2|forever)\s+(?:stop|delete)|docker\s+(?:stop|kill|rm)|screen\s.*\bquit|tmux\s+kill-session|supervisorctl\s+stop|(?:\w*sh\s+)?\S*(?:stop|shutdown)\S*\.sh)\b/
 /** What they say where nothing runs, such as before the first publish. */
 const NOBODY_THERE =
-  /(?:usage|用法)\W*(?:kill|docker)|not enough arguments|whom to kill|no such (?:process|container)|没有那个进程|(?:namespace|process) .*not found|no screen session|can't find session|no server running|error connecting to|not (?:be )?running/i
+  /(?:usage|用法)\W*(?:kill|docker)|not enough arguments|whom to kill|no such (?:process|container)|no process (?:found|killed)|未找到进程|没有那个进程|(?:namespace|process) .*not found|cannot find process|no screen session|can't find session|no server running|error connecting to|not (?:be )?running/i
 /** Then there is no file with its number either. */
 const NO_PID_FILE = /^(?:cat|rm): .*\bpid\b.*(?:No such file or directory|没有那个文件或目录)$/gim
 

@@ -25,6 +25,7 @@ function drawn(line: string): { readonly cells: readonly string[]; readonly at: 
     else if (kind === 'K' || kind === 'J') cells.length = Math.min(cells.length, at)
     else if (kind === 'C') at += Number(count) || 1
     else if (kind === 'D') at = Math.max(0, at - (Number(count) || 1))
+    else if (kind === 'G') at = Math.max(0, Number(count) - 1)
     else if (token >= ' ' || token === '\t') cells[at++] = token
   }
   return { cells: Array.from(cells, (cell) => cell ?? ' '), at }

@@ -45,6 +45,8 @@ async function tryCommands(session: SshSession): Promise<void> {
     [`echo "${long}"`, long.trim(), 0],
     ["printf 'root@web:~# '; sleep 1.5; echo done", 'root@web:~# done', 0],
     [`for i in 1 2 3; do printf '\\r%s5%% # ' $i; sleep 0.7; done; echo; echo ok`, '35% # \nok', 0],
+    // as npm turns its wheel
+    [`for i in 1 2 3; do printf '%s\\033[1G\\033[0K' $i; done; echo added`, 'added', 0],
     ['seq 1 20000 | tail -n 3', '19998\n19999\n20000', 0],
   ] as const) {
     const end = await session.run(command, LIMIT_MS)

@@ -77,6 +77,13 @@ export function backupRestoreOf(command: string): string | undefined {
   return `${begin}${target} ${source}`
 }
 
+/** The folder that a run has for its copies alone: whatever lies there as well goes together with them. */
+export function ownFolderOf(command: string, stamp: string): string | undefined {
+  const { rights, saved = '' } = readBackup(command) ?? {}
+  const [word] = (!rights && readShellWords(saved)) || []
+  return new RegExp(`^[/~].*${stamp}[^/]*(?=/[^/])`).exec(word?.text ?? '')?.[0]
+}
+
 // Before it runs: where it will lie
 
 const LOOK_AROUND = `

@@ -53,3 +53,37 @@ export function lacksOnlyForbidden(output: string): boolean {
 export const NUMBERS = String.raw`-type f -size -20c \( -iname "*pid*" -o -iname "*lock*" \)`
 /** In a loop over such files: goes on to the next one unless the process runs that `f` names. */
 export const IF_LIVING = 'p=; read -r p <"$f"; case $p in ""|*[!0-9]*) continue;; esac; [ -d "/proc/$p" ] || continue'
+
+/**
+ * Saves those of the named files that are there. What lies behind a link belongs to others, and nobody has asked for a copy of
+ * gigabytes, such as of a database. Of what only root may write it makes an archive: that keeps each owner, and can still be
+ * deleted by whoever has the backups.
+ */
+const saveThose = (names: string, isRoot: boolean) => `
+  umask 077
+  ulimit -f 4000000
+  t=$1 k=$2
+  shift 2
+  l=$(${names}) || exit
+  cd "$t" || exit
+  l=$(printf "%s\\n" "$l" | while IFS= read -r f; do
+    f=\${f#deleting }
+    f=./\${f#./}
+    f=\${f%/}
+    [ -e "$f" ] || [ -L "$f" ] || continue
+    ${isRoot ? '' : '[ ! -d "$f" ] || [ -L "$f" ] || continue'}
+    p=\${f%/*}
+    while [ "$p" != . ] && [ ! -L "$p" ]; do p=\${p%/*}; done
+    [ "$p" != . ] || printf "%s\\n" "$f"
+  done | sort -u)
+  [ "\${l#./.}" ] || exit 0
+  ${isRoot ? '' : 'mkdir -p "$k"'}
+  printf "%s\\n" "$l" | tr "\\n" "\\0" | ${isRoot ? 'tar --no-recursion --null -T - -cf "$k"' : 'xargs -0 cp -a --parents -t "$k"'}`
+
+/** `names`: prints them, from `words`. */
+export const saveNamed = (names: string, isRoot: boolean, folder: string, copy: string, ...words: readonly string[]) =>
+  script(saveThose(names, isRoot), folder, copy, ...words)
+
+export const unpackInto = (folder: string, archive: string) => `tar -xpf ${archive} -C ${folder}`
+/** From where, and to where. */
+export const UNPACK = new RegExp(`^tar -xpf (${WORD}) -C (${WORD})$`)

@@ -5,8 +5,11 @@ import {
   NUMBERS,
   nameOf,
   SUDO,
+  saveNamed,
   script,
   takeRights,
+  UNPACK,
+  unpackInto,
   WORD,
   withoutEndSlashes,
 } from './copy-command.ts'
@@ -67,7 +70,9 @@ function readReplacing(restore: string): Replacing | undefined {
 
 /** Where a restore takes its files from, as a word for the shell in that folder. */
 export function copyIn(restore: string): { readonly folder: string; readonly path: string } | undefined {
-  const { begin, copy, backup } = partsOf(restore)
+  const { begin, command, copy, backup } = partsOf(restore)
+  const [, archive] = UNPACK.exec(command) ?? []
+  if (archive) return { folder: begin.slice(0, begin.length - rightsIn(begin).length), path: archive }
   return copy ? { folder: begin, path: backup.replace(/\/\.$/, '') } : undefined
 }
 
@@ -96,17 +101,17 @@ const TESTS = `
   w() { if d "$1"; then ! d "$2"; else d "$2" || { [ -L "$2" ] && [ ! -L "$1" ]; }; fi; }`
 
 /**
- * Copies what lies in the place of the listed files beside the backup, under its name. A program for each of many thousand
- * files would take minutes, while the service is down. What lies behind a link belongs to others, and what is in the way
- * will be moved there.
+ * Copies what lies in the place of the saved files beside the backup, under its name: all of it, since by then another version
+ * may be there than the one that is going back now. A program for each of many thousand files would take minutes, while the
+ * service is down. What lies behind a link belongs to others, and what is in the way will be moved there.
  */
-const keepListed = (list: string) => `
+const KEEP_ALL = `
   export LC_ALL=C
   b=$1 s=$2 n=$3
   ${TESTS}
-  [ -d "$b" ] && [ -d "$s" ] || exit 0
+  d "$b" && [ -d "$s" ] || exit 0
   c() { [ $# = 0 ] || { mkdir -p "$n" && m=$(cd "$n" && pwd) && (cd "$s" && cp -a --parents "$@" "$m/"); }; }
-  { ${list}; } | sort -u | {
+  (cd "$b" && find . | cut -c2-) | {
     set --
     while IFS= read -r f; do
       h "$b$f" && h "$s$f" || continue
@@ -120,13 +125,6 @@ const keepListed = (list: string) => `
     done
     c "$@"
   }`
-
-/** One program compares them all. */
-const OF_OTHER_CONTENT =
-  '(cd "$b" && find . -type f -exec md5sum {} +) | (cd "$s" && md5sum -c 2>/dev/null) | sed -n "s/^.\\(.*\\): FAILED.*/\\1/p"'
-const OF_OTHER_KIND = 'l() { (cd "$1" && find . -type $2 | cut -c2-); }; l "$b" l; l "$s" l; l "$b" d'
-/** With the same content, one may be a program and the other none. */
-const PROGRAMS = 'l() { (cd "$1" && find . -type f -perm -100); }; { l "$b"; l "$s"; } | sort | uniq -u | cut -c2-'
 
 /** For each saved path: those of a pattern, and those whose names can't stand in a list. */
 const KEEP_EACH = `
@@ -144,7 +142,7 @@ const KEEP_FILE = `
   ${TESTS}
   if ! h "$2" || { d "$1" && d "$2"; }; then exit; fi
   mkdir -p "$(dirname "$3")"
-  if w "$1" "$2"; then echo kept; elif [ -L "$2" ] || ! cmp -s "$1" "$2"; then cp -a "$2" "$3"; fi`
+  if w "$1" "$2"; then echo kept; else cp -a "$2" "$3"; fi`
 
 /**
  * For each saved file such as `app.pid`: does the process run that the one in its place names? The old file names one that
@@ -179,19 +177,38 @@ export interface Keep {
   readonly processes: string
 }
 
+function keepUnpacked(restore: string, stamp: string): Keep | undefined {
+  const { begin, command } = partsOf(restore)
+  const [, archive = '', folder = ''] = UNPACK.exec(command) ?? []
+  if (!archive) return undefined
+  const kept = besides(archive, stamp)
+  const rights = rightsIn(begin)
+  const place = begin.slice(0, begin.length - rights.length)
+  return {
+    commands: [
+      `${place}mkdir -p "$(dirname ${kept})" && ${rights}${saveNamed('tar -tf "$1"', true, folder, kept, archive)}`,
+      `if ${place}test -e ${kept}; then echo kept; fi`,
+    ],
+    restore: begin + unpackInto(folder, kept),
+    discard: `${place}rm -f -- ${kept}`,
+    processes: ':',
+  }
+}
+
 /** Run before a restore: a copy of all that it will write over. With it one can go forward again. */
 export function keepReplaced(restore: string, stamp: string): Keep | undefined {
   const replacing = readReplacing(restore)
-  if (!replacing) return undefined
+  if (!replacing) return keepUnpacked(restore, stamp)
   const { begin, rights, from, to, isPair, part } = replacing
   const kept = besides(from, stamp)
-  const scripts = part ? [] : [...[OF_OTHER_CONTENT, OF_OTHER_KIND, PROGRAMS].map(keepListed), KEEP_FILE]
+  const scripts = part ? [] : [KEEP_ALL, KEEP_FILE]
   const each = part ? `${part} -type f` : `${from} -type f -path ${ODD_PATH}`
   return {
     commands: [
       ...scripts.map((code) => begin + script(code, from, to, kept)),
       `${begin}find ${each} -exec ${script(KEEP_EACH, from, to, kept, '{} +')}`,
-      `if ${begin}test -e ${kept}; then ${rights}${takeRights(kept, to)}; echo kept; fi`,
+      // it may be a link that leads nowhere from there
+      `if ${begin}ls -d ${kept} >/dev/null 2>&1; then ${rights}${takeRights(kept, to)}; echo kept; fi`,
     ],
     restore: isPair ? `${begin}cp -af -T ${kept} ${to}` : `${begin}cp -af ${kept}/. ${to}/`,
     discard: `${begin}rm -rf -- ${kept}`,

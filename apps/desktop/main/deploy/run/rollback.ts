@@ -19,7 +19,15 @@ import {
   withSudo,
 } from './restore.ts'
 import type { RollbackVersion } from './run-order.ts'
-import { endIfStopped, filesInCopy, leaveServer, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
+import {
+  becomeRoot,
+  endIfStopped,
+  filesInCopy,
+  leaveServer,
+  RunEnd,
+  type RunTools,
+  runAgainIfLost,
+} from './run-tools.ts'
 import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
@@ -44,15 +52,17 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
     const restores = version.restores.map(safeRestore)
     await waitForOthers(tools, session, 'restore')
     await findCopies(tools, session, restores)
+    if (restores.some((restore) => / sudo tar /.test(restore))) await becomeRoot(session)
     await askAboutLosses(tools, session, restores, version.files)
     await askAboutMixedCopies(tools, restores)
     const kept = await keepWhatGoes(tools, session, restores)
     if (kept.length > 0) {
-      backup = await backupOf(session, kept)
+      backup = { ...(await backupOf(session, kept)), ...(version.left && { left: version.left }) }
       run.emit({ type: 'backup', backup })
     }
     for (const { processes } of kept) await runAgainIfLost(session, processes)
     await restoreBackups(tools, session, restores)
+    warnOfOthers(tools, version.left)
     for (const step of steps) await loop.runStep(step)
   } catch (error) {
     if (error instanceof RunEnd) error.backup = backup
@@ -248,6 +258,14 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
   if (restored > 0) say(`✓ 已还原 ${restored} 条备份操作`)
   await tellWhatStays(tools, session, restores)
   report.ok('restore')
+}
+
+/** Only what was saved comes back. */
+function warnOfOthers({ report }: RunTools, left: readonly string[] = []): void {
+  for (const command of left) {
+    const text = `发布时放到别处的文件没有备份，那里仍是新版本。要换回来，登录服务器再执行一次：${command}`
+    report.warn('restore', text, '别处仍有新版本，日志里有换回它的命令')
+  }
 }
 
 /** Customers may have sent them since, so nothing is deleted. But an old library beside its successor can stop a service. */

@@ -24,10 +24,40 @@ import {
   suggestMkdirFix,
 } from './commands.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
+import { placingsIn } from './other-places.ts'
 
 const STAMP = 'v20261020-1103'
 
 const step = (fields: Partial<DeployStep>): DeployStep => read(deployStep, { id: 'st_1', ...fields })!
+
+describe('what a command brings to other places', () => {
+  test.each([
+    ['sudo cp -r ~/app/* /var/www/shop/', '/var/www/shop', 'known'],
+    ['cd dist && cp -r . ../../site', '~/site', 'known'],
+    ['rsync -a --delete build/ "/var/www/my shop/"', '/var/www/my shop', 'known'],
+    ['unzip -o site.zip -d /var/www/shop', '/var/www/shop', 'known'],
+    ['tar -xzf site.tgz -C /var/www/shop', '/var/www/shop', 'known'],
+    ['cd /var/www/shop && tar xf ~/site.tar', '/var/www/shop', 'known'],
+    ['tar xzf site.tgz -C /var/www/shop --strip-components=1', '/var/www/shop', 'only by the command'],
+    ['npm run build && cp -r dist/* /var/www/oldtown', '/var/www/oldtown', 'only by the command'],
+    ['ln -sfn ~/releases/2 /var/www/shop', '/var/www/shop', 'only by the command'],
+    ['docker build -t shop .', '', 'only by the command'],
+  ])('%s: to %s, and what that replaces is %s', (line, to, known) => {
+    const found = placingsIn(line, '~/app').map((placing) => [
+      placing.to,
+      placing.names ? 'known' : 'only by the command',
+    ])
+    expect(found).toEqual([[to, known]])
+  })
+
+  test.each([
+    'cp -r app /srv/app.bak',
+    'mv app.log /tmp/',
+    'tar czf site.tgz -C dist .',
+    'rsync -a dist/ web2:/var/www/shop/',
+    'cp app.jar $TARGET',
+  ])('%s: nothing', (line) => expect(placingsIn(line, '~/app')).toEqual([]))
+})
 
 describe('commands', () => {
   test.each([
@@ -47,6 +77,8 @@ describe('commands', () => {
     'su - app -c "sh start.sh"',
     './server &',
     'setsid ./server > app.log',
+    'screen -dmS app ./server -d',
+    "tmux new-session -d -s app './server'",
   ])('%s starts a service', (command) => expect(isStartCommand(command, 'restart')).toBe(true))
 
   test.each([
@@ -61,6 +93,8 @@ describe('commands', () => {
     'cp -a /srv/app/restart.sh /srv/bak/',
     'scp bin/start.sh node2:bin/',
     'systemctl status nginx',
+    'screen -dmS app',
+    'tmux new -s app -d',
   ])('%s does not', (command) => expect(isStartCommand(command, 'restart')).toBe(false))
 
   test.each([

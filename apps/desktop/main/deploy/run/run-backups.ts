@@ -1,6 +1,7 @@
 import { type DeployBackup, type DeployStep, homeOf, isInside, shellWord } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import type { ArtifactLocation } from '../project/artifact.ts'
+import { cdTargetOf } from '../remote/command-rules.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
 import { endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
@@ -16,6 +17,7 @@ import {
   findUnsaved,
   intoOwnFolder,
   lookAround,
+  ownFolderOf,
   placeFor,
   restoreOfHalfMove,
   saveAroundItself,
@@ -26,6 +28,8 @@ import {
 } from './backup-command.ts'
 import { hardenCommand, hasNoSource } from './commands.ts'
 import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
+import { bringsElsewhere } from './other-places.ts'
+import { pathsIn } from './restore.ts'
 import { askAgainIfLost, endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 
 /** They save nothing themselves, nor do variables: folders are made ready, and services stopped. */
@@ -43,6 +47,10 @@ export class RunBackups {
   mayOverwrite = false
   /** Of the shells in each other, the one that has made the copies: another user and a container have homes of their own. */
   depth = 1
+  /** Where this run alone keeps its copies. */
+  ownFolder: string | undefined
+  /** Commands whose work no copy brings back. */
+  readonly #left = new Set<string>()
   /** By the commands that have saved something. */
   readonly #made = new Map<string, { readonly restore: string; readonly files: number }>()
   /** They bring back what a running service needs of the files that were moved away. */
@@ -60,9 +68,24 @@ export class RunBackups {
     this.#upload = upload
   }
 
+  /** What was saved last comes back first: the same file may have been replaced twice. */
   get all(): DeployBackup {
-    const made = [...this.#made.values()]
-    return { restores: made.map(({ restore }) => restore), files: made.map(({ files }) => files) }
+    const made = [...this.#made.values()].toReversed()
+    const left = [...this.#left]
+    return {
+      ...{ restores: made.map(({ restore }) => restore), files: made.map(({ files }) => files) },
+      ...(left.length > 0 && { left }),
+    }
+  }
+
+  /** What backup cards have copied. */
+  get saved(): readonly string[] {
+    const cards = [...this.#made].filter(([command, { restore }]) => command !== restore)
+    return cards.flatMap(([, { restore }]) => {
+      const { folder, live } = pathsIn(restore) ?? {}
+      if (!live) return []
+      return /^[/~]/.test(live) ? live : `${cdTargetOf(folder ?? '') ?? '~'}/${live}`
+    })
   }
 
   /** How to undo what was backed up. */
@@ -75,6 +98,11 @@ export class RunBackups {
     return this.#made.size > 0 ? '\n中止之后点「还原」，就能回到发布前的内容' : ''
   }
 
+  noteLeft(command: string): void {
+    this.#left.add(command)
+    this.#tell()
+  }
+
   async addRestore(restore: string): Promise<void> {
     this.#note(restore, restore, '', await filesInCopy(this.#session, restore))
   }
@@ -82,12 +110,15 @@ export class RunBackups {
   /** The command with a place of its own for what it saves. */
   async prepare(command: string): Promise<string> {
     const cards = this.#tools.target.steps.filter(({ kind }) => kind === 'backup')
-    const isShared = sharesFolder(
-      command,
-      cards.flatMap(({ commands }) => commands),
-    )
-    const hardened = hardenCommand(await this.#spellOut(command), 'backup', this.#tools.report.stamp)
-    return this.inOwnPlace(isShared ? intoOwnFolder(hardened, this.#made.size + 1) : hardened)
+    const { stamp } = this.#tools.report
+    const hardened = hardenCommand(await this.#spellOut(command), 'backup', stamp)
+    const needsFolder =
+      sharesFolder(
+        command,
+        cards.flatMap(({ commands }) => commands),
+      ) ||
+      (!/\bsudo\s/.test(hardened) && !ownFolderOf(hardened, stamp.slice(1)) && this.#savesMore(hardened))
+    return this.inOwnPlace(needsFolder ? intoOwnFolder(hardened, this.#made.size + 1) : hardened)
   }
 
   async inOwnPlace(command: string): Promise<string> {
@@ -104,6 +135,7 @@ export class RunBackups {
     const say = (line: string) => report.line(step.id, line)
     const { folder, depth } = this.#session
     this.depth = depth
+    this.ownFolder ??= ownFolderOf(command, this.#tools.report.stamp.slice(1))
     const finish = () => this.#finish(step, command, folder)
     const around = (await this.#looksInside(step, command)) ? saveAroundItself(command) : undefined
     if (around) say('（备份目录就在要备份的目录里：它留在原处，只备份其余内容）')
@@ -217,6 +249,13 @@ export class RunBackups {
       values.length === names.length &&
       values.every((value) => /^[\p{L}\p{N}_./:+-]+(?: [\p{L}\p{N}_./:+-]+)*$/u.test(value))
     return isPlain ? fillIn(command, values) : command
+  }
+
+  /** What cards will replace elsewhere is kept beside it. */
+  #savesMore(command: string): boolean {
+    const { target, server } = this.#tools
+    const { live } = pathsIn(backupRestoreOf(command) ?? '') ?? {}
+    return target.steps.some((step) => bringsElsewhere(step, live, homeOf(server)))
   }
 
   get #uploadPlaces(): readonly (string | undefined)[] {

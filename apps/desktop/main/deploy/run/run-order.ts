@@ -16,4 +16,4 @@ export interface RunOrder {
   readonly copies: readonly string[]
 }
 
-export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & Pick<DeployBackup, 'restores' | 'files'>
+export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & Pick<DeployBackup, 'restores' | 'files' | 'left'>

@@ -94,6 +94,20 @@ export async function filesInCopy(session: MainSession, restore: string): Promis
   return count === undefined ? undefined : Number(count)
 }
 
+const isRoot = async (session: MainSession) => (await runAgainIfLost(session, 'sudo -n true')).ok
+
+/**
+ * Root's rights for commands of our own. The server asks for a password now, and not in the middle of them. Not where `program`
+ * alone is free of that: whoever lets it run unseen is not to be asked.
+ */
+export async function becomeRoot(session: MainSession, program = ''): Promise<boolean> {
+  if (await isRoot(session)) return true
+  const { output } = program ? await runAgainIfLost(session, 'sudo -n -l') : { output: '' }
+  if (new RegExp(`NOPASSWD:[^(]*/${program}\\b`).test(output)) return false
+  await session.sshExec('sudo -v')
+  return isRoot(session)
+}
+
 /** For commands of our own that may run twice. A lost connection is soon there again, and nobody needs to be asked. */
 export const runAgainIfLost = (session: MainSession, command: string) => askAgainIfLost(session, inPlainShell(command))
 

@@ -1,16 +1,21 @@
 import { type DeployStep, nameInPath } from '@kelvaron/shared'
+import { pause } from '../../kit/pause.ts'
 import { notesLookInstructive } from '../advice/step-notes.ts'
 import type { ArtifactLocation } from '../project/artifact.ts'
-import { conditionOf, entersOnly, withoutAsking } from '../remote/command-rules.ts'
+import { conditionOf, entersOnly, leavesPort, withoutAsking } from '../remote/command-rules.ts'
 import { healthCommandOf, isBlankProbe, listeningPort } from '../remote/readiness.ts'
 import { endOfCommand } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { type Attempt, judge, repair } from './attempt.ts'
 import { hardenCommand, isSameButForTime, isStartCommand, stampFromNotes, stepWaitMs } from './commands.ts'
+import { saveOtherPlaces } from './other-places.ts'
 import { refusalOf } from './refusal.ts'
 import { RunBackups } from './run-backups.ts'
 import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
 import { prepareCleanup, withOwnList } from './version-cleanup.ts'
+
+/** A service that was told to end keeps its port for a moment. By hand, nobody types the next line sooner. */
+const FAREWELL_MS = 2000
 
 interface StepCommands {
   readonly commands: readonly string[]
@@ -64,6 +69,7 @@ export class StepLoop {
         report.warn(step.id, `「${step.name}」没能进入目录，或清理没有完成，其余命令已跳过`)
         break
       }
+      if (hasPassed && !isLast && leavesPort(command)) await pause(this.#tools.run, FAREWELL_MS)
     }
     report.ok(step.id)
   }
@@ -104,6 +110,9 @@ export class StepLoop {
       endIfStopped(this.#tools)
       if (notes[place]) say(`# ${notes[place]}`)
       say(`$ ${command}`)
+      if (/^(?:update|custom)$/.test(step.kind)) {
+        await saveOtherPlaces(this.#tools, this.#session, this.backups, step, [command, ...commands.slice(place + 1)])
+      }
       const attempt: Attempt = isBackup
         ? await this.backups.execute(step, command, mayRepair, mayHaveRun)
         : isStartCommand(command, step.kind)

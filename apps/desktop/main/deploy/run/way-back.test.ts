@@ -9,6 +9,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -77,6 +78,66 @@ test.concurrent('files of another user stop the backup, and what had been moved 
   expect(textsIn(onServer('site'))).not.toEqual(old)
   expect(await goBack({}, result)).toEqual({ ok: true })
   expect([textsIn(onServer('site')), lost(), account.logins]).toEqual([old, [], 0])
+})
+
+test.concurrent.for([
+  'cp -r ~/shop/* ~/www/',
+  'cp -r css ~/www\ncd ~ && cp shop/index.html www',
+  'rm -rf ~/www/*\ncp -r . ~/www',
+  'rm -rf ~/www && cp -r ~/shop ~/www',
+  'tar czf ../site.tgz .\ncd ~/www\ntar xzf ../site.tgz',
+  'cp -r . ~/$(cat index.html)\nln -sfn $(cat index.html) ~/www',
+  'sudo cp -r ~/shop/* ~/www/',
+  'sudo rm -rf ~/www\nsudo cp -r ~/shop ~/www',
+])('what cards bring on to another place goes back and forward with each version: %s', async (cmdsText, context) => {
+  const { stage, account, onServer, project, publish, goBack } = await scene(context)
+  write(onServer('by-hand'), { 'index.html': 'old', 'css/a.css': 'old', 'css/customer.css': 'old' })
+  if (cmdsText.includes('ln')) symlinkSync('by-hand', onServer('www'))
+  else renameSync(onServer('by-hand'), onServer('www'))
+  execFileSync('chown', ['-hR', `${account.user}:`, account.home])
+  if (cmdsText.startsWith('sudo')) {
+    context.skip(!canSudo, 'it needs sudo')
+    server?.allowSudo(account)
+    server?.giveAway(onServer('www'))
+    stage.answer = ({ reply }) => ({ action: reply === 'secret' ? 'retry' : 'abort', input: account.password! })
+  }
+  const owners = () => ['', 'css', 'css/customer.css'].map((name) => statSync(onServer(`www/${name}`)).uid)
+  const before = owners()
+  const { steps, ...target } = siteWithBackup(project, 'shop')
+  const whole = { ...target, steps: [...steps, card('update', { dir: '~/shop', cmdsText })] }
+  const publishTexts = (index: string, css: string) => {
+    write(project, { 'index.html': index, 'css/a.css': css })
+    return publish(whole)
+  }
+  const texts = () => ['index.html', 'css/a.css'].map((name) => readFileSync(onServer(`www/${name}`), 'utf8'))
+  const first = await publishTexts('v1', 'v1')
+  const second = await publishTexts('v2', 'v2')
+  const third = await publishTexts('v3', 'v2')
+  const back = await goBack(whole, third)
+  expect([back, texts()]).toMatchObject([{ ok: true }, ['v2', 'v2']])
+  expect([await goBack(whole, second), texts()]).toMatchObject([{ ok: true }, ['v1', 'v1']])
+  // what that one has kept is whole, though only a part was different then
+  expect([await goBack(whole, back), texts()]).toMatchObject([{ ok: true }, ['v3', 'v2']])
+  expect(readFileSync(onServer('shop/css/a.css'), 'utf8')).toBe('v2')
+  const last = await goBack(whole, first)
+  expect([last.ok, last.warnings, texts(), owners()]).toEqual([true, undefined, ['old', 'old'], before])
+  expect(stage.questions().filter((text) => !text.includes('密码'))).toEqual([])
+})
+
+test.concurrent('what only a command itself knows stays new, and the way back says how to replace it', async (context) => {
+  const { stage, onServer, project, publish, goBack } = await scene(context)
+  write(project, { 'index.html': 'new' })
+  const { steps, ...target } = siteWithBackup(project, 'shop')
+  const build = 'touch built && cp index.html ~/site/'
+  const cmdsText = `cp index.html ~/shop/home.html\n${build}`
+  const whole = { ...target, steps: [...steps, card('update', { dir: '~/shop', cmdsText })] }
+  const back = await goBack(whole, await publish(whole))
+  expect(back).toMatchObject({ ok: true, warnings: ['别处仍有新版本，日志里有换回它的命令'] })
+  expect(readFileSync(onServer('site/index.html'), 'utf8')).toBe('new')
+  expect(stage.events.some((event) => isLine(event, '⚠ ') && JSON.stringify(event).includes(`shop && ${build}`))).toBe(
+    true,
+  )
+  expect(stage.questions()).toEqual([])
 })
 
 test.concurrent('what a service has written since comes along when one goes back and forward again', async (context) => {

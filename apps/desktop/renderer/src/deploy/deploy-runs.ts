@@ -89,8 +89,8 @@ export class DeployRuns {
       )
     }
     const { id, key } = version
-    const files = copyOf(versions, version)?.files
-    const order = { id, ...(key && { key }), restores, ...(files && { files }) }
+    const { files, left } = copyOf(versions, version) ?? {}
+    const order = { id, ...(key && { key }), restores, ...(files && { files }), ...(left && { left }) }
     await this.#launch('rollback', target, version, () =>
       askBridge('deployRollback', { target, server, version: order }),
     )
