@@ -147,6 +147,23 @@ test('who waits on for a start that takes long is not asked again at once', asyn
   await stage.allClosed()
 })
 
+test('whether a service comes that others keep is asked after a while, until it answers', async (context) => {
+  const { stage, start, lines } = await scene(context)
+  const isUp = () => writeFileSync(join(stage.host.home, 'up'), '{"status":"UP"}')
+  isUp()
+  stage.answer = () => undefined
+  const now = performance.now.bind(performance)
+  const starting = start('rm up || pm2 restart app', 'cat up 2>/dev/null')
+  await waitFor(() => lines.includes('就绪探测：（无输出）'), 'the first look')
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 180_000)
+  context.onTestFinished(() => clock.mockRestore())
+  await waitFor(() => stage.questions().length > 0, 'the question')
+  isUp()
+  expect(await starting).toMatchObject({ ok: true })
+  expect(stage.events.map(({ type }) => type)).toEqual(['question', 'withdrawn'])
+  await stage.allClosed()
+})
+
 test('a start that waits for a key gets the one that its user types', async (context) => {
   const { stage, start, lines } = await scene(context)
   stage.answer = () => ({ action: 'retry', input: 'x' })

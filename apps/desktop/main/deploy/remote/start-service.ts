@@ -24,6 +24,8 @@ const LOOK_MS = 60_000
 const TERMINATED = 143
 /** After that the user is asked whether what runs is the service, where nothing else can tell. */
 const UNCLEAR_MS = 90_000
+/** Few services take longer. One that falls over again and again is down as well, and its manager keeps that to itself. */
+const UNSEEN_MS = 180_000
 
 /** The logs of a service that was gone before anybody could see where it writes. In a home folder they may be anybody's. */
 const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*.log\' -o -name nohup.out \\) -mmin -3'
@@ -53,12 +55,16 @@ class Launch {
   isUnclear = false
   /** The user says that it is. */
   isService = false
+  /** He doesn't want to wait for its answer. */
+  isGivenUp = false
   /** It has started something that should run on, if only for a moment. */
   hasLeftProcess = false
   /** What it has left running, and where that writes its errors. */
   readonly #left = new Map<string, string>()
   #endedAt = 0
   #isClosed = false
+  /** Once the user is asked whether the service is still to be waited for: takes the question back. */
+  #doubt: AbortController | undefined
   /** Since when the user is being asked, such as for the password of `sudo`. */
   #askingSince: number | undefined
   #askedMs = 0
@@ -198,9 +204,31 @@ class Launch {
     return end?.state === 'free' && (isFine(end, this.#command) || (end.status === 0 && this.hasLeftProcess))
   }
 
+  /** It is down. Where others keep it, nobody can see here whether it still comes, but its user may know. */
+  doubt(): void {
+    const isUnseen = this.hasEndedWell && this.#start.commands.some(isElsewhere)
+    if (this.#doubt || !isUnseen || this.endedForMs < UNSEEN_MS) return
+    this.#doubt = new AbortController()
+    const question = {
+      text: `服务还没有响应（已 ${seconds(this.endedForMs)} 秒）`,
+      detail: `$ ${this.#command}\n${lastLines(this.log)}\n它一响应就会自动继续。新版本可能起不来，原因在它自己的日志里（如 pm2 logs、journalctl、docker logs）。\n点「补充并重试」继续等待，不会再执行一次`,
+      ...{ canSkip: true, reply: 'choice' as const },
+    }
+    void this.#run.askUser(question, this.#doubt.signal).then(({ action }) => {
+      if (action === 'abort') this.#run.stop()
+      this.isGivenUp = action === 'skip'
+    })
+  }
+
+  /** It answers. */
+  trust(): void {
+    this.#doubt?.abort()
+  }
+
   /** A question that is still open needs no answer any more. */
   close(): void {
     this.#isClosed = true
+    this.trust()
     this.#session.stopWaiting()
   }
 
@@ -317,6 +345,7 @@ async function pollReady(
     const { failure } = launch
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
     if (launch.isService) return ready('按你的选择：这条命令就是服务，让它继续运行')
+    if (launch.isGivenUp) return ready('按你的选择：不再等服务响应')
     if (failure && (!probe || launch.endedForMs >= AFTER_FAILURE_MS)) {
       return { ok: false, how: failure, output: launch.log }
     }
@@ -353,6 +382,8 @@ async function pollReady(
         return { ok: false, how: '启动的进程已经退出，服务没有响应', output: await launch.lastWords() }
       }
       launch.isUnclear = verdict === 'unclear'
+      if (sign.state === 'down') launch.doubt()
+      else launch.trust()
     } else if (launch.hasEndedWell) {
       if (!launch.hasLeftProcess) return ready('启动命令已执行完（无探测手段，按已启动处理）')
       if (launch.endedForMs < SETTLED_MS.runs) continue
