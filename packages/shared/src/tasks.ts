@@ -193,3 +193,11 @@ export interface TaskDraft {
   readonly title: string
   readonly detail: string
 }
+
+/** What a language model has made of a document. */
+export interface ParsedTasks {
+  readonly drafts: readonly TaskDraft[]
+  /** What is missing among them, or why there are none. */
+  readonly note?: string
+  readonly error?: string
+}

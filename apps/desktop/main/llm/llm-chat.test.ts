@@ -52,6 +52,8 @@ describe('summaries', () => {
     answer = says('"修复登录页"。')
     expect(await chat().summarizeCliInstruction('x')).toBe('修复登录页"。')
     expect(await chat().summarizePlanName(['x'])).toBe('修复登录页')
+    answer = says('<think>好的，用户要')
+    expect(await chat().summarizeCliInstruction('修复登录页')).toBe('修复登录页')
     answer = says('长'.repeat(500))
     expect(await chat().summarizeCodingSession('x', 'x')).toHaveLength(80)
     expect(await chat().summarizeRoundCompletion('x')).toHaveLength(400)
@@ -102,6 +104,32 @@ describe('the task list', () => {
   ])('is empty after %s', async (_what, bad) => {
     answer = bad
     expect(await parse()).toEqual([])
+  })
+
+  test('keeps the whole tasks of an answer that was cut off, and tells what is missing', async () => {
+    const list = ['一', '二'].map((name) => `{"title": "任务${name}", "detail": "GET /user/{id}\n"}`).join(',\n')
+    const content = `<think>{"tasks": []}</think>{"tasks": [${list}, {"title": "任务三", "detail": "GET /or`
+    answer = { body: JSON.stringify({ choices: [{ finish_reason: 'length', message: { content } }] }) }
+    const notes: string[] = []
+    const drafts = await chat().parseTaskListWithLlm('x'.repeat(8001), (note) => notes.push(note))
+    expect(drafts.map(({ title, detail }) => [title, detail])).toEqual([
+      ['任务一', 'GET /user/{id}'],
+      ['任务二', 'GET /user/{id}'],
+    ])
+    expect(notes).toEqual([
+      '只读了文件的前 8000 字（共 8001 字），语言模型没有把清单写完整。缺的部分请另存为文件，再上传一次。',
+    ])
+  })
+
+  test.each([
+    [401, '{}', '密钥不对或已失效'],
+    [400, '{"error":{"code":"Arrearage"}}', '账号欠费或额度已用完'],
+    [500, '', '错误 500'],
+  ])('is refused with the reason: %i', async (status, body, reason) => {
+    answer = { status, body }
+    const notes: string[] = []
+    expect(await chat().parseTaskListWithLlm('x', (note) => notes.push(note))).toEqual([])
+    expect(notes).toEqual([`语言模型没有回答：${reason}`])
   })
 
   test('fails when the model cannot be asked', async () => {

@@ -1,7 +1,15 @@
 import { collapseSpace, cutText, shorten, type TaskDraft } from '@kelvaron/shared'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { logLine, logOf } from '../kit/log.ts'
-import { type ChatRequest, objectIn, type QwenConfig, requestChat, textIn } from './chat-request.ts'
+import {
+  answerIn,
+  type ChatRequest,
+  objectIn,
+  type QwenConfig,
+  refusalIn,
+  requestChat,
+  textIn,
+} from './chat-request.ts'
 import {
   CLI_TASK_SUMMARY_SYSTEM_PROMPT,
   CODING_SESSION_SUMMARY_PROMPT,
@@ -20,7 +28,8 @@ const DEFAULT_MODEL = 'qwen3-max'
 
 /** A label that comes later than this is of no use any more. */
 const SUMMARY_TIMEOUT_MS = 8000
-const TASK_LIST_TIMEOUT_MS = 30_000
+/** A model writes a full list for about a minute. */
+const TASK_LIST_TIMEOUT_MS = 90_000
 
 const MATERIAL_MAX = 8000
 const DRAFTS_MAX = 30
@@ -129,8 +138,11 @@ export class LlmChat {
     })
   }
 
-  /** Splits a document into tasks. Throws when the model can't be asked; an answer of no use gives no drafts. */
-  async parseTaskListWithLlm(content: string): Promise<TaskDraft[]> {
+  /**
+   * Splits a document into tasks. Throws when the model can't be asked; an answer of no use gives no drafts. `tell` gets
+   * why there are none, or what is missing among them.
+   */
+  async parseTaskListWithLlm(content: string, tell: (note: string) => void = () => {}): Promise<TaskDraft[]> {
     const response = await this.#ask({
       messages: [{ role: 'user', content: taskListPrompt(cutText(content, MATERIAL_MAX)) }],
       temperature: 0.1,
@@ -138,11 +150,19 @@ export class LlmChat {
       timeoutMs: TASK_LIST_TIMEOUT_MS,
     })
     if (!response.ok) {
-      await response.body?.cancel()
+      tell(await refusalIn(response))
       return []
     }
     try {
-      return readDrafts(await textIn(response))
+      const { text, isCut } = await answerIn(response)
+      const { drafts, isWhole } = readDrafts(text)
+      const missing = [
+        content.length > MATERIAL_MAX && `只读了文件的前 ${MATERIAL_MAX} 字（共 ${content.length} 字）`,
+        (isCut || !isWhole) && '语言模型没有把清单写完整',
+        drafts.length > DRAFTS_MAX && `只取了前 ${DRAFTS_MAX} 条（共 ${drafts.length} 条）`,
+      ].filter(Boolean)
+      if (drafts.length > 0 && missing.length > 0) tell(`${missing.join('，')}。缺的部分请另存为文件，再上传一次。`)
+      return drafts.slice(0, DRAFTS_MAX)
     } catch {
       // no JSON, or not the JSON that was asked for
       return []
@@ -191,11 +211,36 @@ function planNameFallback(texts: readonly string[]): string {
   return cutText(texts.length > 1 ? `${first}等${texts.length}项` : first, 24) || '定时任务'
 }
 
+interface WrittenTask {
+  readonly title?: string
+  readonly detail?: string
+}
+
 /** Throws for anything but the list that was asked for. */
-function readDrafts(answer: string): TaskDraft[] {
-  const { tasks } = objectIn(answer) as { tasks: readonly { title?: string; detail?: string }[] }
-  return tasks
+function readDrafts(answer: string): { readonly drafts: TaskDraft[]; readonly isWhole: boolean } {
+  const whole = unlessBroken(() => objectIn(answer) as { tasks?: readonly WrittenTask[] })
+  const tasks = whole?.tasks ?? tasksIn(answer)
+  const readable = tasks.filter((task) => task !== undefined)
+  const drafts = readable
     .filter((task) => task.title && task.title.trim().length > 1)
     .map(({ title = '', detail }) => ({ title: cutText(title.trim(), 120), detail: (detail || title).trim() }))
-    .slice(0, DRAFTS_MAX)
+  return { drafts, isWhole: readable.length === tasks.length }
+}
+
+/** One task: no braces but in its texts. */
+const TASK = /\{(?:[^{}"]|"(?:[^"\\]|\\[\s\S])*")*\}/g
+
+/** A long list often reaches the model's limit in the middle of a task: those before it are as good as ever. */
+function tasksIn(answer: string): (WrittenTask | undefined)[] {
+  const texts = answer.match(TASK)?.filter((text) => text.includes('"title"')) ?? []
+  // models forget that a text in JSON has no line breaks
+  return texts.map((text) => unlessBroken(() => JSON.parse(text.replace(/\s/g, ' ')) as WrittenTask))
+}
+
+function unlessBroken<Value>(parse: () => Value): Value | undefined {
+  try {
+    return parse()
+  } catch {
+    return undefined
+  }
 }

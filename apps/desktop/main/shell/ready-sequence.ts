@@ -95,7 +95,7 @@ export async function runReadySequence(run: Run): Promise<App> {
       eventFolder,
       auth: cloud.auth,
       services: {
-        parseTaskList: (content) => llm.parseTaskListWithLlm(content),
+        parseTaskList: (content, tell) => llm.parseTaskListWithLlm(content, tell),
         attachmentPath: (url) => attachments.store.taskFileOf(url),
       },
     }),

@@ -1,4 +1,4 @@
-import { ATTACHMENT_URL, type TaskDraft, type TaskImageRef, type TaskPatch } from '@kelvaron/shared'
+import { ATTACHMENT_URL, type ParsedTasks, type TaskDraft, type TaskImageRef, type TaskPatch } from '@kelvaron/shared'
 import { netErrText } from '../cloud/cloud-auth.ts'
 import type { Handlers } from '../host/handlers.ts'
 import type { HostWindow } from '../host/host.ts'
@@ -10,8 +10,8 @@ import type { TaskQueue } from './task-queue.ts'
 const PARSE_MAX = 50_000
 
 export interface TaskHandlerServices {
-  /** Splits a text into drafts; throws when the model can't be asked. */
-  parseTaskList(content: string): Promise<readonly TaskDraft[]>
+  /** Splits a text into drafts, and tells what is missing among them; throws when the model can't be asked. */
+  parseTaskList(content: string, tell: (note: string) => void): Promise<readonly TaskDraft[]>
   /** The file behind an attachment's address; nothing for any other address. */
   attachmentPath(fileUrl: string): string | undefined
 }
@@ -75,12 +75,17 @@ export function taskHandlers(
 async function parseContent(
   content: string,
   parseTaskList: TaskHandlerServices['parseTaskList'],
-): Promise<{ drafts: readonly TaskDraft[]; error?: string }> {
+): Promise<ParsedTasks> {
   const text = content.trim()
   if (!text) return { drafts: [] }
   if (text.length > PARSE_MAX) return { drafts: [], error: '文件太大，请裁剪到 5 万字符以内' }
+  let note: string | undefined
+  const tell = (words: string) => {
+    note = words
+  }
   try {
-    return { drafts: await parseTaskList(text) }
+    const drafts = await parseTaskList(text, tell)
+    return { drafts, ...(note && { note }) }
   } catch (error) {
     const noKey = '还没有配置语言模型的密钥，不能自动拆解。请设置 DASHSCOPE_API_KEY，再上传一次。'
     return { drafts: [], error: error instanceof MissingKeyError ? noKey : netErrText(error) }

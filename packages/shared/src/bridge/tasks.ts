@@ -1,8 +1,8 @@
 import type { TaskQueueNews } from '../queue-change.ts'
 import { amount, flag, listOf, maybe, oneOf, oneOrMore, text } from '../readers.ts'
 import {
+  type ParsedTasks,
   type TaskAnchorState,
-  type TaskDraft,
   type TaskMigrateAnswer,
   type TaskQueueState,
   taskCorrection,
@@ -44,7 +44,7 @@ export const taskRows = {
   /** A line for the agent itself, such as `/compact`. */
   taskRunCommand: request<Outcome>()(sessionId, text),
   taskSessionAlive: request<{ ok: boolean }>()(sessionId),
-  taskParseContent: request<{ drafts: readonly TaskDraft[]; error?: string }>()(text),
+  taskParseContent: request<ParsedTasks>()(text),
   onTaskState: event<TaskQueueNews>(),
   onTaskAnchorState: event<TaskAnchorState>(),
 }

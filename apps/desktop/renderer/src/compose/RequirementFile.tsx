@@ -7,9 +7,11 @@ const TYPES = '.txt,.md,.markdown,.json,.yaml,.yml,.csv,.log,.py,.js,.ts,.tsx,.j
 /** More than is ever accepted, so that the answer to a huge log is still that it is too long. */
 const READ_MAX_BYTES = 256 * 1024
 
-/** Editors on Chinese Windows still save in the old national encoding. */
+/** Editors on Chinese Windows still save in the old national encoding, or in what they call Unicode. */
 async function readText(file: File): Promise<string> {
   const bytes = await file.slice(0, READ_MAX_BYTES).arrayBuffer()
+  const [first, second] = new Uint8Array(bytes)
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   try {
     // `stream` allows a last letter that was cut in half.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
@@ -18,11 +20,14 @@ async function readText(file: File): Promise<string> {
   }
 }
 
+/** Word, Excel, PDF and pictures: a model makes up tasks from what stands there. */
+const NO_TEXT = /\0|^%PDF-/
+
 interface RequirementFileProps {
   /** The button that asks for the file. */
   readonly children: (button: { readonly busy: boolean; readonly onClick: () => void }) => ReactNode
   readonly onDrafts: (drafts: readonly TaskDraft[]) => void
-  /** What went wrong with the last file; empty when a new one is chosen. */
+  /** What went wrong with the last file, or is missing among its drafts; empty when a new one is chosen. */
   readonly onError: (text: string) => void
 }
 
@@ -36,12 +41,18 @@ export function RequirementFile({ children, onDrafts, onError }: RequirementFile
     onError('')
     onDrafts([])
     const content = await readText(file).catch(() => undefined)
-    const answer = content === undefined ? undefined : await callBridge('taskParseContent', content)
+    const isText = content !== undefined && !NO_TEXT.test(content)
+    const answer = isText ? await callBridge('taskParseContent', content) : undefined
     setParsing(false)
-    if (!answer || answer.error) onError(answer?.error ?? '文件读取失败')
+    if (content !== undefined && !isText)
+      onError('只能读文本文件：请把文档另存为 .txt 或 .md 再上传，或把内容粘贴到输入框')
+    else if (!answer || answer.error) onError(answer?.error ?? '文件读取失败')
     else if (answer.drafts.length === 0)
-      onError('没有拆出任务：文件里没有待办，或语言模型没有回答。可以把内容直接粘贴到输入框')
-    else onDrafts(answer.drafts)
+      onError(answer.note ?? '没有拆出任务：文件里没有待办，或语言模型没有回答。可以把内容直接粘贴到输入框')
+    else {
+      onDrafts(answer.drafts)
+      onError(answer.note ?? '')
+    }
   }
 
   return (

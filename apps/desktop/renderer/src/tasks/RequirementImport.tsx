@@ -19,10 +19,17 @@ interface RequirementImportProps {
 /** Splits a requirements document into tasks and adds them all at once. */
 export function RequirementImport({ sessionId, disabled, onAdded, onError }: RequirementImportProps) {
   const [drafts, setDrafts] = useState<readonly TaskDraft[]>([])
+  const [note, setNote] = useState('')
 
   return (
     <>
-      <RequirementFile onDrafts={setDrafts} onError={onError}>
+      <RequirementFile
+        onDrafts={setDrafts}
+        onError={(text) => {
+          setNote(text)
+          onError(text)
+        }}
+      >
         {({ busy, onClick }) => (
           <Button
             size="s"
@@ -40,6 +47,7 @@ export function RequirementImport({ sessionId, disabled, onAdded, onError }: Req
       {drafts.length > 0 ? (
         <DraftsDialog
           drafts={drafts}
+          note={note}
           onClose={() => setDrafts([])}
           onConfirm={async () => {
             const state = await callBridge(
@@ -59,11 +67,13 @@ export function RequirementImport({ sessionId, disabled, onAdded, onError }: Req
 
 interface DraftsDialogProps {
   readonly drafts: readonly TaskDraft[]
+  /** What is missing among them. */
+  readonly note: string
   readonly onClose: () => void
   readonly onConfirm: () => Promise<void>
 }
 
-function DraftsDialog({ drafts, onClose, onConfirm }: DraftsDialogProps) {
+function DraftsDialog({ drafts, note, onClose, onConfirm }: DraftsDialogProps) {
   const [adding, setAdding] = useState(false)
   async function confirm() {
     setAdding(true)
@@ -89,6 +99,7 @@ function DraftsDialog({ drafts, onClose, onConfirm }: DraftsDialogProps) {
       }
     >
       <p>确认后加入当前任务清单并排队执行；不需要可以取消后重新上传。</p>
+      {note ? <p className="hint hint--bad">{note}</p> : null}
       <ul className="drafts">
         {drafts.map(({ title, detail }, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and titles may repeat
