@@ -34,7 +34,7 @@ const handlers = () =>
     dialogs: host.dialogs,
     runs: { launchDeployRun: () => launch } as never,
     folders: { sshListRemoteDir: () => listing, sshMkdirRemote: async () => ({ ok: true }) },
-    llm: { reviewPlanByLLM: async (...facts: unknown[]) => reviewed.push(facts) && [] } as never,
+    llm: { reviewPlanByLLM: async (...[plan, facts]: unknown[]) => reviewed.push([plan, facts]) && [] } as never,
     notice: new RunNotice((notice) => notices.push(notice)),
     ...({} as { state: never; cloud: never; contexts: never }),
   })

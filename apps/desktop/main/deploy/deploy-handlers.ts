@@ -69,12 +69,17 @@ export function deployHandlers(deps: {
       const folder = dir.trim()
       const asked = server?.host && folder ? folders.sshListRemoteDir(server, folder).catch(() => undefined) : undefined
       const listing = asked && (await inTime(asked, REVIEW_LISTING_MS))
-      const items = await llm.reviewPlanByLLM(plan, {
+      const review = {
         projectDir: projectDir && typedFolder(projectDir),
         buildCmd: buildCmd?.trim(),
         ...(listing?.ok && { serverListing: namesIn(listing).join('\n'), serverDir: listing.path || folder }),
         trusted,
+      }
+      let why = ''
+      const items = await llm.reviewPlanByLLM(plan, review, (words) => {
+        why = words
       })
+      if (why) return { items: [], why }
       return items ? { items } : null
     },
     deploySuggestRestart: async ({ server, dir }) => {
@@ -82,13 +87,17 @@ export function deployHandlers(deps: {
       const folder = dir.trim()
       const listing = await folders.sshListRemoteDir(server, folder)
       if (!listing.ok) return { ok: false, error: listing.error || '读取服务器目录失败' }
-      const suggestion = await llm.suggestRestartCmd({
+      let why = '没有配置语言模型，或看不出重启方式'
+      const place = {
         host: server.host,
         user: server.user,
         dir: listing.path || folder || '~',
         files: namesIn(listing),
+      }
+      const suggestion = await llm.suggestRestartCmd(place, (words) => {
+        why = words
       })
-      if (!suggestion) return { ok: false, error: '没有配置语言模型，或看不出重启方式' }
+      if (!suggestion) return { ok: false, error: why }
       return { ok: true, ...suggestion }
     },
     deploySshListDir: async ({ server, path }) => {

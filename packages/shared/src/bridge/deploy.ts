@@ -54,7 +54,8 @@ export const deployRows = {
   /** Without a target's id every run ends. */
   deployAbort: request<Outcome>()(maybe(text)),
   deployProjectProfile: request<ProjectProfile>()(text),
-  deployReviewPlan: request<{ items: readonly PlanReviewItem[] } | null>()(
+  /** `why` there are no items, where a model's service has said so. */
+  deployReviewPlan: request<{ items: readonly PlanReviewItem[]; why?: string } | null>()(
     record({
       plan: textOrEmpty,
       projectDir: maybe(text),

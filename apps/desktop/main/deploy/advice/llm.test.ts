@@ -126,18 +126,20 @@ describe('the review of a plan', () => {
     expect(await llm.reviewPlanByLLM('plan', { trusted })).toEqual(expected)
   })
 
-  test.skipIf(process.platform === 'win32')('sees nothing that links of the project lead to elsewhere', async () => {
+  test.skipIf(process.platform === 'win32')('sees no secrets, nor what links lead to elsewhere', async () => {
     const folder = mkdtempSync(join(tmpdir(), 'plan-review-'))
     const projectDir = join(folder, 'clone')
     mkdirSync(projectDir)
     writeFileSync(join(folder, 'id_ed25519'), 'PRIVATE KEY')
     for (const name of ['Dockerfile', 'build.sh']) symlinkSync('../id_ed25519', join(projectDir, name))
-    writeFileSync(join(projectDir, 'compose.yml'), 'services:')
+    const words = 'DB_PASSWORD: hunter2\n- API_TOKEN=hunter2\nurl: mysql://app:hunter2@db/shop'
+    writeFileSync(join(projectDir, 'compose.yml'), `services:\n${words}`)
     answers = [{ items: [] }]
     await llm.reviewPlanByLLM('the plan', { projectDir, buildCmd: './build.sh' })
     rmSync(folder, { recursive: true })
     expect(asked[0]?.messages[1]?.content).toContain('services:')
-    expect(asked[0]?.messages[1]?.content).not.toContain('PRIVATE KEY')
+    expect(asked[0]?.messages[1]?.content).toContain('mysql://app:***@db/shop')
+    expect(asked[0]?.messages[1]?.content).not.toMatch(/PRIVATE KEY|hunter2/)
   })
 
   test('sees the project and the server, and offers commands', async () => {

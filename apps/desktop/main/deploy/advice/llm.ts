@@ -10,7 +10,9 @@ import {
   read,
   record,
 } from '@kelvaron/shared'
-import { objectIn, type QwenConfig, requestChat, textIn } from '../../llm/chat-request.ts'
+import { steadyNow } from '../../kit/clock.ts'
+import { withoutSecrets } from '../../kit/env-safety.ts'
+import { objectIn, type QwenConfig, refusalIn, requestChat, textIn } from '../../llm/chat-request.ts'
 import { withoutDots } from '../project/artifact.ts'
 import {
   ARTIFACT_SYSTEM_PROMPT,
@@ -24,6 +26,8 @@ import { stripExperienceNotes } from './step-notes.ts'
 
 /** A service that has just failed is no better at once. */
 const RETRY_PAUSE_MS = 1000
+/** One that has kept a run waiting for longer would do so again. */
+const RETRY_WITHIN_MS = 5000
 const OUTPUT_LENGTH = 1800
 const FILE_NAMES = 60
 const RESTART_COMMANDS = 3
@@ -61,6 +65,8 @@ export interface RestartSuggestion {
   readonly commands: readonly string[]
   readonly reason: string
 }
+
+type Tell = (why: string) => void
 
 interface Assist {
   readonly prompt: string
@@ -106,6 +112,7 @@ export class DeployLlm {
     retries = 0,
   ): Promise<StepVerdict | undefined> {
     const tail = output.slice(-OUTPUT_LENGTH)
+    const askedAt = steadyNow()
     const answer = await this.#ask({
       prompt: SYSTEM_PROMPT,
       message: `部署上下文：${context}\n\n命令：${command}\n\n输出（截取）：\n${tail}`,
@@ -114,7 +121,7 @@ export class DeployLlm {
       timeoutMs: 15_000,
     })
     if (!answer) {
-      if (retries === 0 || !this.isConfigured) return undefined
+      if (retries === 0 || !this.isConfigured || steadyNow() - askedAt > RETRY_WITHIN_MS) return undefined
       await sleep(this.#retryPauseMs)
       return this.analyzeStepByLLM(command, output, context, retries - 1)
     }
@@ -131,7 +138,7 @@ export class DeployLlm {
       profileSummary && `初步识别：${profileSummary}`,
       buildCmd && `构建命令：${buildCmd}`,
       listing && `目录结构（顶层）：\n${listing}`,
-      scriptName && scriptText && `构建脚本 ${scriptName} 的内容：\n${scriptText}`,
+      scriptName && scriptText && `构建脚本 ${scriptName} 的内容：\n${withoutSecrets(scriptText)}`,
       buildTail && `本次构建日志（尾部）：\n${buildTail}`,
     ]
     const answer = await this.#ask({
@@ -169,33 +176,42 @@ export class DeployLlm {
     }
   }
 
-  /** What will certainly go wrong with a plan, and what is fine. */
-  async reviewPlanByLLM(plan: string, options: ReviewOptions): Promise<PlanReviewItem[] | undefined> {
-    const answer = await this.#ask({
-      prompt: REVIEW_SYSTEM_PROMPT,
-      message: reviewMessage(plan, options),
-      maxTokens: 1500,
-      timeoutMs: 35_000,
-    })
+  /** What will certainly go wrong with a plan, and what is fine. `tell` gets why there is no answer. */
+  async reviewPlanByLLM(plan: string, options: ReviewOptions, tell?: Tell): Promise<PlanReviewItem[] | undefined> {
+    const answer = await this.#ask(
+      {
+        prompt: REVIEW_SYSTEM_PROMPT,
+        message: reviewMessage(plan, options),
+        maxTokens: 1500,
+        timeoutMs: 35_000,
+      },
+      tell,
+    )
     const items = read(listOf(answered), answer?.items) ?? []
     return items.length > 0 ? filterReview(items.map(reviewItem), options.trusted ?? false) : undefined
   }
 
-  /** How the service in a folder of the server may be restarted. */
-  async suggestRestartCmd(place: {
-    readonly host: string
-    readonly user: string
-    readonly dir: string
-    readonly files: readonly string[]
-  }): Promise<RestartSuggestion | undefined> {
+  /** How the service in a folder of the server may be restarted. `tell` gets why there is no answer. */
+  async suggestRestartCmd(
+    place: {
+      readonly host: string
+      readonly user: string
+      readonly dir: string
+      readonly files: readonly string[]
+    },
+    tell?: Tell,
+  ): Promise<RestartSuggestion | undefined> {
     const { host, user, dir, files } = place
     const names = files.slice(0, FILE_NAMES).join('\n') || '（空）'
-    const answer = await this.#ask({
-      prompt: RESTART_SYSTEM_PROMPT,
-      message: `服务器：${user}@${host}（Linux）\n目录：${dir}\n目录内容（一层）：\n${names}`,
-      maxTokens: 300,
-      timeoutMs: 20_000,
-    })
+    const answer = await this.#ask(
+      {
+        prompt: RESTART_SYSTEM_PROMPT,
+        message: `服务器：${user}@${host}（Linux）\n目录：${dir}\n目录内容（一层）：\n${names}`,
+        maxTokens: 300,
+        timeoutMs: 20_000,
+      },
+      tell,
+    )
     const commands = oneLiners(answer?.commands).slice(0, RESTART_COMMANDS)
     if (!answer || commands.length === 0) return undefined
     return { commands, reason: reasonOf(answer, 160, '按目录内容推断') }
@@ -209,7 +225,8 @@ export class DeployLlm {
     }
   }
 
-  async #ask({ prompt, message, temperature = 0, maxTokens, timeoutMs }: Assist): Promise<Answer | undefined> {
+  async #ask(assist: Assist, tell: Tell = () => {}): Promise<Answer | undefined> {
+    const { prompt, message, temperature = 0, maxTokens, timeoutMs } = assist
     try {
       const response = await requestChat(this.#getConfig(), {
         messages: [
@@ -221,10 +238,10 @@ export class DeployLlm {
         timeoutMs,
         asJson: true,
       })
-      return response.ok ? read(answered, objectIn(await textIn(response))) : undefined
+      if (response.ok) return read(answered, objectIn(await textIn(response)))
+      tell(await refusalIn(response))
     } catch {
       // whoever asks says what it does without an answer
-      return undefined
     }
   }
 }

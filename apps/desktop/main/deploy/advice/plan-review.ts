@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { cutText, type PlanReviewItem } from '@kelvaron/shared'
+import { withoutSecrets } from '../../kit/env-safety.ts'
 import { entriesOf, isFolder, pathWithin, readText } from '../../kit/folder-look.ts'
 import { findArtifact, projectListing, readBuildScript } from '../project/artifact.ts'
 import { detectProjectProfile } from '../project/project.ts'
@@ -62,7 +63,7 @@ function collectProjectEvidence(root: string, buildCmd: string): string {
       return content && `【${name}（前 1200 字）】\n${cutText(content, CONTAINER_LENGTH)}`
     }),
   ]
-  return cutText(sections.filter(Boolean).join('\n\n'), EVIDENCE_LENGTH)
+  return cutText(withoutSecrets(sections.filter(Boolean).join('\n\n')), EVIDENCE_LENGTH)
 }
 
 function artifactEvidence(found: ReturnType<typeof findArtifact>): string[] {

@@ -34,7 +34,8 @@ export async function judge(
   { output }: CommandResult,
   hasFailed: boolean,
 ): Promise<StepVerdict | undefined> {
-  if (!hasFailed && !CMD_ERR_RE.test(output) && step.kind !== 'health') return undefined
+  // what a health card has printed is read at the end of the run
+  if (step.kind === 'health' || (!hasFailed && !CMD_ERR_RE.test(output))) return undefined
   const { report, llm, target, server } = tools
   if (!llm.isConfigured) return undefined
   const folder = target.remoteDir ? ` 目录 ${target.remoteDir}` : ''

@@ -39,7 +39,7 @@ export function usePlanReview(): PlanReview {
       setIsRunning(true)
       const { answer, failure } = await askBridge('deployReviewPlan', request)
       if (own !== turn.current) return false
-      setItems(worstFirst([...found, ...(failure ? [CALL_FAILED] : advice(answer?.items))]))
+      setItems(worstFirst([...found, ...(failure ? [CALL_FAILED] : advice(answer?.items, answer?.why))]))
       setIsRunning(false)
       return true
     },
@@ -53,12 +53,8 @@ export function usePlanReview(): PlanReview {
 }
 
 const CALL_FAILED: CheckItem = { tone: 'note', text: '（AI 模拟调用失败——以上是结构检查结果）' }
-const NO_ADVICE: CheckItem = {
-  tone: 'note',
-  text: '没有做 AI 模拟检查（语言模型不可用），以上只是结构检查的结果。',
-}
 
-function advice(given: readonly PlanReviewItem[] | undefined): readonly CheckItem[] {
+function advice(given: readonly PlanReviewItem[] | undefined, why = '语言模型不可用'): readonly CheckItem[] {
   const items = (given ?? []).slice(0, MOST_ITEMS).flatMap(({ ok, text, suggestion, commands }): CheckItem[] => {
     if (!text) return []
     const lines = (commands ?? []).map((command) => command.trim()).filter(Boolean)
@@ -72,5 +68,6 @@ function advice(given: readonly PlanReviewItem[] | undefined): readonly CheckIte
       },
     ]
   })
-  return items.length > 0 ? items : [NO_ADVICE]
+  if (items.length > 0) return items
+  return [{ tone: 'note', text: `没有做 AI 模拟检查（${why}），以上只是结构检查的结果。` }]
 }
