@@ -100,7 +100,7 @@ async function searchArtifact(
   const found = findBuilt(tools, profile, build, written)
   warnIfOlder(tools, found, build)
   if (found || !projectDir || written.length > 1) return { found, told, written }
-  return { told, written, ...(await analyze(tools, profile, build?.tail ?? '')) }
+  return { told, written, ...(await analyze(tools, profile, build)) }
 }
 
 const isOlder = ({ path }: ArtifactLocation, build: FinishedBuild | undefined) =>
@@ -261,7 +261,7 @@ function installsPackages({ steps, uploadPath }: RunTools['target']): boolean {
 async function analyze(
   tools: RunTools,
   profile: ProjectProfile,
-  buildTail: string,
+  build: FinishedBuild | undefined,
 ): Promise<{ readonly found?: ArtifactLocation; readonly note?: string }> {
   const { report, llm, target } = tools
   const projectDir = target.localArtifactDir ?? ''
@@ -271,7 +271,7 @@ async function analyze(
   const script = readBuildScript(projectDir, buildCmd)
   if (script) say(`（已读取构建脚本 ${script.name}，${script.text.length} 字符）`)
   const guess = await llm.analyzeArtifactByLLM({
-    ...{ projectDir, buildCmd, buildTail },
+    ...{ projectDir, buildCmd, buildTail: build?.tail ?? '' },
     profileSummary: profileSummary(profile),
     scriptName: script?.name,
     scriptText: script?.text,
@@ -284,10 +284,16 @@ async function analyze(
   }
   say(`（分析结论：${guess.reason}）`)
   const found = resolveArtifactPattern(projectDir, guess.pattern)
-  say(
-    found
-      ? `（按分析定位到 ${guess.pattern}）`
-      : `（分析给出的 ${guess.pattern} 在项目里没找到——可能这次构建没成功，或有别的命名）`,
-  )
-  return { found, note: `分析：${guess.reason}（产物 ${guess.pattern}）` }
+  const note = `分析：${guess.reason}（产物 ${guess.pattern}）`
+  if (!found) {
+    say(`（分析给出的 ${guess.pattern} 在项目里没找到——可能这次构建没成功，或有别的命名）`)
+    return { note }
+  }
+  // the sources, a template, an old build: nobody but the user can say that this is to go online
+  if (!build || isOlder(found, build) || relative(projectDir, found.path) === '') {
+    say(`（分析给出的 ${guess.pattern} 不是这次编译写出的，不能直接上传）`)
+    return { note }
+  }
+  say(`（按分析定位到 ${guess.pattern}）`)
+  return { found, note }
 }

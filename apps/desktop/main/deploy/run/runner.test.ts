@@ -566,6 +566,21 @@ test.each([
   if (published) expect(readFileSync(join(www, 'index.html'), 'utf8').trim()).toBe(published)
 })
 
+test.each([
+  ['what was there before', 'conf', false],
+  ['the whole project', '.', false],
+  ['what this build has written', 'release', true],
+])('a model alone publishes nothing but a build: %s', async (_what, pattern, isPublished) => {
+  write({ 'project/conf/app.yml': 'x', 'project/src/main.c': 'x' })
+  for (const name of ['conf', 'conf/app.yml']) utimesSync(join(root, 'project', name), 1000, 1000)
+  llm.analyzeArtifactByLLM = async () => ({ pattern, reason: 'looks like it' })
+  const www = join(root, 'www')
+  const localBuildCmd = 'mkdir -p release/pkg; echo built > release/pkg/app.bin'
+  const fields = { source: 'local', localArtifactDir: join(root, 'project'), uploadPath: www, localBuildCmd }
+  const { ok } = await runner().deployExecute(order(fields))
+  expect([ok, existsSync(www)]).toEqual([isPublished, isPublished])
+})
+
 test.each(['retry', 'skip', 'abort'] as const)(
   'what a link in a site leads to goes along only if it is wanted: %s',
   async (action) => {
