@@ -15,7 +15,7 @@ export type Attempt =
       readonly state: 'asks'
       readonly text: string
       readonly detail: string
-      /** What a model proposes in place of the command. */
+      /** What will do in place of the command. */
       readonly draft?: string
       /** What the run is told to leave out. */
       readonly skipped: string

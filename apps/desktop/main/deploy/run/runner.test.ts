@@ -247,14 +247,15 @@ test('a command whose condition does not hold has not failed', async () => {
   expect(questions()).toHaveLength(1)
 })
 
-test('what a model proposes stands in the question, ready to be sent, and is learnt only then', async () => {
+test('what a model proposes stands in the question, but Enter tries the own command again', async () => {
   results['git pull'] = { ok: false, output: 'conflict', note: '命令失败，退出码 1' }
   // a model may not talk a failure away either
   verdicts['git pull'] = { ok: true, reason: 'fine', fixedCmd: 'git reset --hard' }
   expect(await runner().deployExecute(order({ steps: [card('a', 'update', ['git pull'])] }))).toMatchObject({
     ok: false,
   })
-  expect(events).toContainEqual(expect.objectContaining({ type: 'question', draft: 'git reset --hard' }))
+  const detail = expect.stringContaining('：git reset --hard\n')
+  expect(events).toContainEqual(expect.objectContaining({ type: 'question', draft: 'git pull', detail }))
   expect(typed).toEqual(['git pull'])
   expect(learnt()).toEqual([])
 })

@@ -222,13 +222,13 @@ export class StepLoop {
     }
     // more old copies than needed are in nobody's way
     if (step.kind === 'gc') return { state: 'left' }
-    const advice = verdict?.fixedCmd ? `\nAI 建议命令（已填在下面的框里，看清楚再发送）：${verdict.fixedCmd}` : ''
+    // in the field, Enter would run it: who wants to try again may not have read it
+    const advice = verdict?.fixedCmd ? `\nAI 建议命令（看清楚，要用就复制到下面的框里）：${verdict.fixedCmd}` : ''
     const diagnosis = verdict ? `AI 诊断：${verdict.reason}${advice}\n\n` : ''
-    const overwriting = withoutAsking(command, output)
-    const draft = overwriting ?? verdict?.fixedCmd
+    const draft = withoutAsking(command, output)
     // a lost connection says nothing of the command
     const hint =
-      isRunning || overwriting
+      isRunning || draft
         ? ''
         : '\n常见情形：命令把服务拉起后日志持续输出（如 nohup 未重定向）——服务若已正常运行，选「跳过继续」；也可输入修正命令重试（成功后自动更新配置）'
     return {
