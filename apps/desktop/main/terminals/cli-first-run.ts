@@ -29,7 +29,7 @@ const RESUME_ERROR_RE = new RegExp(
 const CANNOT_CONTINUE_RE = /\b(?:no longer|not) configured\b/i
 /** What shells say of a command that they don't know. */
 export const CLI_NOT_FOUND_RE =
-  /is not recognized as |不是内部或外部命令|command not found|未找到命令|unknown command|\bsh: (?:\d+: )?\S+: not found/i
+  /is not recognized as |不是内部或外部命令|command (?:'.+' )?not found|未找到命令|找不到命令|unknown command|\bsh: (?:\d+: )?\S+: not found/i
 const CLI_COMPLAIN_RE = /\berror\b|exception|\bfailed\b|cannot |\bno\b.{0,30}?\bfound\b|失败|错误|无法|找不到/i
 
 interface InitialCommandPlan {
