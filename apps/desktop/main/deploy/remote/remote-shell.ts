@@ -146,6 +146,11 @@ export class RemoteShell {
     return this.#levels.length
   }
 
+  /** `free`: nothing runs, so that a command can be typed. `gone`: the terminal has ended. */
+  get state(): 'busy' | 'free' | 'gone' {
+    return this.#state
+  }
+
   /** Why the shell in front can't be given this command. */
   untypeable(command: string): string | undefined {
     return untypeable(command, this.#mostBytes)

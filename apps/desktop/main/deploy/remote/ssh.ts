@@ -65,6 +65,8 @@ interface Machine {
   readonly isGone: () => void
 }
 
+const HAS_STOPPED: CommandEnd = { state: 'stopped', output: '' }
+
 /** A login on a server. It ends when its run is stopped. */
 export class SshSession {
   readonly #shell: RemoteShell
@@ -78,8 +80,6 @@ export class SshSession {
   /** Its shell has ended by itself with that, as it does at a failure after `set -e`. Nothing after a lost connection. */
   exitStatus: number | undefined
   #command = ''
-  #isIdle = true
-  #isGone = false
 
   constructor(shell: RemoteShell, terminal: ClientTerminal, run: Stoppable, onClosed: () => void) {
     this.#shell = shell
@@ -92,12 +92,12 @@ export class SshSession {
 
   /** Nothing runs, so that a command can be typed. */
   get isIdle(): boolean {
-    return this.#isIdle
+    return this.#shell.state === 'free'
   }
 
   /** The connection has ended. */
   get isGone(): boolean {
-    return this.#isGone
+    return this.#shell.state === 'gone'
   }
 
   /** How many shells there are: `su` and the like put another one in front. */
@@ -117,32 +117,27 @@ export class SshSession {
 
   async run(command: string, limitMs: number, onLine?: LineListener): Promise<CommandEnd> {
     // on a slow server the line before it may still be at work
-    const last = this.#isIdle || this.#isGone ? undefined : await this.wait(limitMs)
+    const last = this.isIdle || this.isGone ? undefined : await this.wait(limitMs)
     if (last && last.state !== 'free') return { ...last, output: '' }
     this.#command = command
-    return this.#follow(() => this.#shell.run(command, limitMs, onLine))
+    return this.#run.signal.aborted ? HAS_STOPPED : this.#shell.run(command, limitMs, onLine)
   }
 
   /** Goes on waiting for the command. */
-  wait(limitMs: number): Promise<CommandEnd> {
-    return this.#follow(() => this.#shell.wait(limitMs))
+  async wait(limitMs: number): Promise<CommandEnd> {
+    return this.#run.signal.aborted ? HAS_STOPPED : this.#shell.wait(limitMs)
   }
 
   /** Sees a command to its end although the run was stopped. */
-  async finish(limitMs: number): Promise<CommandEnd> {
-    const end = await this.#shell.wait(limitMs)
-    this.#isIdle = end.state === 'free'
-    return end
+  finish(limitMs: number): Promise<CommandEnd> {
+    return this.#shell.wait(limitMs)
   }
 
   press(keys: string, isSecret: boolean): void {
     this.#shell.press(keys, isSecret)
   }
 
-  /** Also while nobody waits: long uploads outlive many a quiet connection. */
   connectionEnded(exitCode: number): void {
-    this.#isGone = true
-    this.#isIdle = false
     // 255 is the client's own failure, and 0 also that of one which was killed
     if (exitCode > 0 && exitCode < 255) this.exitStatus = exitCode
   }
@@ -153,7 +148,7 @@ export class SshSession {
    */
   async interrupt(): Promise<boolean> {
     let hasObeyed = false
-    for (let time = 0; time < MOST_INTERRUPTS && !this.#isIdle && !this.#isGone; time++) {
+    for (let time = 0; time < MOST_INTERRUPTS && !this.isIdle && !this.isGone; time++) {
       this.#shell.press('\x03')
       const end = await this.finish(INTERRUPT_MS)
       const status = end.state === 'free' ? end.status : 0
@@ -164,7 +159,7 @@ export class SshSession {
 
   /** While Pelora ends: there is no time left to see what becomes of the command. */
   endCommand(): void {
-    if (!this.#isIdle && !this.isService) this.#shell.press('\x03')
+    if (!this.isIdle && !this.isService) this.#shell.press('\x03')
   }
 
   /** Ends a wait, not the command. */
@@ -177,25 +172,14 @@ export class SshSession {
     this.#run.signal.removeEventListener('abort', this.#stopped)
     // hang-ups are ignored there, so it would outlive the login
     if (onlyReads(this.#command)) await this.interrupt()
-    for (const line of lines) {
-      if (this.#isIdle) this.#isIdle = (await this.#shell.run(line, LAST_LINE_MS)).state === 'free'
-    }
+    for (const line of lines) if (this.isIdle) await this.#shell.run(line, LAST_LINE_MS)
     this.#terminal.close()
     this.#onClosed()
-    return this.#isIdle
+    return this.isIdle
   }
 
   dispose(): void {
     void this.leave([])
-  }
-
-  async #follow(wait: () => Promise<CommandEnd>): Promise<CommandEnd> {
-    if (this.#run.signal.aborted) return { state: 'stopped', output: '' }
-    this.#isIdle = false
-    const end = await wait()
-    this.#isIdle = end.state === 'free'
-    this.#isGone = end.state === 'gone'
-    return end
   }
 }
 
@@ -318,17 +302,19 @@ export class DeploySsh {
       return { error: messageOf(error) }
     }
     session = new SshSession(shell, terminal, run, () => session && this.#sessions.delete(session))
-    this.#sessions.add(session)
     const hasPassword = password !== undefined
     const isKey = server.authType === 'key' && Boolean(server.keyPath?.trim())
-    const login: CommandEnd = run.signal.aborted
-      ? { state: 'stopped', output: '' }
+    const login = run.signal.aborted
+      ? HAS_STOPPED
       : await shell.login(limitMs, hasPassword ? (isKey ? 'passphrase' : 'password') : undefined)
     const machine = login.state === 'free' ? this.#machines.get(run.signal) : undefined
     const end = machine ? await session.run(machine.isThere, limitMs) : login
     const isElsewhere = end.state === 'free' && machine !== undefined && end.status !== 0
     // a login that is lost only now is for its user to see
-    if (login.state === 'free' && !isElsewhere && (end.state === 'free' || end.state === 'gone')) return { session }
+    if (login.state === 'free' && !isElsewhere && (end.state === 'free' || end.state === 'gone')) {
+      this.#sessions.add(session)
+      return { session }
+    }
     if (isElsewhere) machine.isGone()
     session.dispose()
     if (end.state === 'stopped' || end.state === 'free') return { error: STOPPED }
