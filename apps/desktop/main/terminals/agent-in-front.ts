@@ -4,7 +4,7 @@ import { agentOfProcess, INTERPRETER, namesOf } from '../agents/agent-process.ts
 import { AGENT_OF } from '../agents/agents.ts'
 import type { Places } from '../agents/places.ts'
 import { hasOwnSettings } from '../agents/settings-readers.ts'
-import { groupAtWork, isShell, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
+import { groupAtWork, ifSeen, isShell, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
 import type { AgentInFront, ProgramActivity } from './terminals.ts'
 
 /** What runs behind these can't be seen from here. */
@@ -13,13 +13,7 @@ const DOOR =
 
 /** `startCommand`: what an agent terminal was opened with. Its program counts as an agent, whatever its name. */
 export function agentInFront(firstPid: number, startCommand = ''): AgentInFront {
-  if (process.platform === 'win32') return 'unknown'
-  try {
-    return judgeGroup(programsInFront(firstPid), startCommand)
-  } catch {
-    // the terminal has just ended
-    return 'unknown'
-  }
+  return ifSeen(() => judgeGroup(programsInFront(firstPid), startCommand)) ?? 'unknown'
 }
 
 /**
@@ -27,31 +21,21 @@ export function agentInFront(firstPid: number, startCommand = ''): AgentInFront 
  * has halted it where it is.
  */
 export function hasSleepingAgent(firstPid: number, startCommand = ''): boolean {
-  if (process.platform === 'win32') return false
-  try {
-    if (!isAgent(judgeGroup(stoppedPrograms(firstPid), startCommand))) return false
-    // its user may have started another one since
-    return lineForKeys(firstPid)?.inFront === 'asleep' || !isAgent(agentInFront(firstPid, startCommand))
-  } catch {
-    // the terminal has just ended
-    return false
-  }
+  const stopped = ifSeen(() => judgeGroup(stoppedPrograms(firstPid), startCommand))
+  if (!stopped || !isAgent(stopped)) return false
+  // its user may have started another one since
+  return lineForKeys(firstPid)?.inFront === 'asleep' || !isAgent(agentInFront(firstPid, startCommand))
 }
 
 /** What the programs do that have a terminal's keyboard. Nothing where what they do can't be seen from here. */
 export async function activityInFront(firstPid: number, startCommand = ''): Promise<ProgramActivity | undefined> {
-  if (process.platform === 'win32') return undefined
-  try {
-    const group = await groupAtWork(firstPid)
-    const commands = group.map(({ command }) => command)
-    if (judgeGroup(commands, startCommand) === 'unknown') return undefined
-    return {
-      isAtRest: group.every(({ isAtRest }) => isAtRest),
-      workMs: group.reduce((sum, { workMs }) => sum + workMs, 0),
-    }
-  } catch {
-    // the terminal has just ended
-    return undefined
+  const group = await groupAtWork(firstPid)
+  if (!group) return undefined
+  const commands = group.map(({ command }) => command)
+  if (judgeGroup(commands, startCommand) === 'unknown') return undefined
+  return {
+    isAtRest: group.every(({ isAtRest }) => isAtRest),
+    workMs: group.reduce((sum, { workMs }) => sum + workMs, 0),
   }
 }
 
@@ -60,15 +44,9 @@ export async function activityInFront(firstPid: number, startCommand = ''): Prom
  * the system doesn't tell.
  */
 export async function hasSettingsFromHere(firstPid: number, startCommand = ''): Promise<boolean | undefined> {
-  if (process.platform === 'win32') return undefined
-  try {
-    const cli = cliKeyFromCommand(startCommand)
-    const agent = (await groupAtWork(firstPid)).find(({ command }) => agentOfProcess(command) === cli)
-    return agent && hasOwnSettings(agent.command)
-  } catch {
-    // the terminal has just ended
-    return undefined
-  }
+  const cli = cliKeyFromCommand(startCommand)
+  const agent = (await groupAtWork(firstPid))?.find(({ command }) => agentOfProcess(command) === cli)
+  return agent && hasOwnSettings(agent.command)
 }
 
 /**

@@ -11,7 +11,7 @@ import type { ProgramActivity } from './terminals.ts'
  * shell that runs it: many agents are started by one. So does an agent that a part of the shell waits for: `(claude; true)`.
  */
 export function foregroundProgram(firstPid: number): string | undefined {
-  try {
+  return ifSeen(() => {
     let first: string | undefined
     for (const command of programsInFront(firstPid)) {
       const [program = '', ...args] = command
@@ -21,8 +21,15 @@ export function foregroundProgram(firstPid: number): string | undefined {
       if (!isShell(first)) break
     }
     return first || undefined
+  })
+}
+
+/** Nothing on Windows, which doesn't tell what runs in a terminal, and where the terminal has just ended. */
+export function ifSeen<Answer>(look: () => Answer): Answer | undefined {
+  if (process.platform === 'win32') return undefined
+  try {
+    return look()
   } catch {
-    // the terminal has just ended
     return undefined
   }
 }
@@ -87,13 +94,11 @@ interface LineForKeys {
 }
 
 /**
- * Nothing where the system doesn't tell, as on Windows, or where the terminal has just ended. A shell may wait among the
- * programs in front for one of them, as in `bash -c 'claude; exec bash'`, and counts as behind it. `held`: those that are
- * known to be behind, also when what they waited for has ended.
+ * A shell may wait among the programs in front for one of them, as in `bash -c 'claude; exec bash'`, and counts as behind
+ * it. `held`: those that are known to be behind, also when what they waited for has ended.
  */
 export function lineForKeys(firstPid: number, held: ReadonlySet<number> = new Set()): LineForKeys | undefined {
-  if (process.platform === 'win32') return undefined
-  try {
+  return ifSeen(() => {
     const group = groupInFront(firstPid)
     const isLinux = process.platform === 'linux'
     const all = new Map(isLinux ? treeFromProc(firstPid) : terminalFromPs(firstPid))
@@ -116,9 +121,7 @@ export function lineForKeys(firstPid: number, held: ReadonlySet<number> = new Se
       inFront: inFront.size === 0 ? 'gone' : isAsleep ? 'asleep' : 'awake',
       behind: [...behind].reverse().map((pid) => ({ pid: Number(pid), isStill: isStill(all.get(pid)!) })),
     }
-  } catch {
-    return undefined
-  }
+  })
 }
 
 /** The nearest first. */
@@ -150,8 +153,9 @@ interface ProgramAtWork extends ProgramActivity {
 }
 
 /** The programs that have a terminal's keyboard, given its first process, and what each of them does. */
-export async function groupAtWork(firstPid: number): Promise<ProgramAtWork[]> {
-  return process.platform === 'linux' ? [...groupAtWorkFromProc(firstPid)] : groupAtWorkFromPs(firstPid)
+export async function groupAtWork(firstPid: number): Promise<ProgramAtWork[] | undefined> {
+  if (process.platform === 'linux') return ifSeen(() => [...groupAtWorkFromProc(firstPid)])
+  return ifSeen(() => groupAtWorkFromPs(firstPid).catch(() => undefined))
 }
 
 function* groupAtWorkFromProc(firstPid: number): Generator<ProgramAtWork> {

@@ -542,8 +542,7 @@ export class ShellBridge implements Terminals {
 
   shellStreamForegroundProgram(sessionId: string): string | undefined {
     const session = this.#sessions.get(sessionId)
-    // Windows has no notion of it
-    return session && process.platform !== 'win32' ? foregroundProgram(session.pty.pid) : undefined
+    return session && foregroundProgram(session.pty.pid)
   }
 
   shellStreamForegroundProcess(sessionId: string): string | undefined {
