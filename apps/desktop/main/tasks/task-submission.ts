@@ -475,17 +475,20 @@ export class TaskSubmissions {
   /** An Enter that the agent reads only later would answer whatever it asks until then. */
   #lookForText(submission: Submission): void {
     delete submission.stoodAt
-    const { sessionId, wasAsked, hadLetters } = submission
     const hasWorked = this.#hasWorked(submission)
-    const isTouched = wasAsked || this.#hasTyped(submission)
+    if (submission.wasAsked) {
+      // its answer has sent the text as well, unless the question has taken that with it
+      if (hasWorked === false) this.#pasteAgainOnceEmpty(submission)
+      else this.forget(submission.sessionId)
+      return
+    }
     // Ctrl+C takes the text out of the box, and its user may have sent a message of his own since
-    const end = wasAsked ? undefined : this.#lineEnd(submission)
+    const end = this.#lineEnd(submission)
     const isCleared = end === 'cleared' || (end === undefined && !hasWorked)
-    const isLost = wasAsked ? hasWorked === false : hadLetters && isCleared
-    if (isLost) this.#pasteAgainOnceEmpty(submission)
+    if (submission.hadLetters && isCleared) this.#pasteAgainOnceEmpty(submission)
     else if (end === 'cleared') this.#refuse(submission)
-    // who answered the prompt, or typed, has sent the text as well
-    else if (isTouched && hasWorked !== false) this.forget(sessionId)
+    // who has typed has sent the text as well
+    else if (this.#hasTyped(submission) && hasWorked !== false) this.forget(submission.sessionId)
     else if (!isLate(submission) || !this.#agent(submission).hasEmptyBox) {
       this.#later(submission, LOOK_MS, () => this.#enter(submission))
     } else this.#refuse(submission)
