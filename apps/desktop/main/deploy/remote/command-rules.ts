@@ -7,6 +7,9 @@ import { CMD_ERR_RE } from './text.ts'
 export const RUNS_LINES =
   /^(?:su|runuser|sudo|doas|ssh|docker|podman|kubectl|nsenter|chroot|newgrp|machinectl|lxc|script|busybox|eval|source|\.|(?:ba|da|a|z|k)?sh)$/
 
+/** What these start is theirs and no child of the shell, and has its log elsewhere. */
+export const KEEPS_SERVICES = /^(?:systemctl|service|docker|docker-compose|podman|kubectl|pm2|supervisorctl)$/
+
 /** May it leave another shell in front? The next commands are meant for that one. Root may get there in many a way. */
 export const mayOpenShell = (command: string) =>
   commandsIn(command).some(({ program, manner }) => RUNS_LINES.test(program) || /\b(?:sudo|doas)\b/.test(manner))

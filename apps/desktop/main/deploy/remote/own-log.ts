@@ -1,6 +1,6 @@
 import { shellWord } from '@kelvaron/shared'
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
-import { runsBeside, SHOWS_ON } from './command-rules.ts'
+import { KEEPS_SERVICES, runsBeside, SHOWS_ON } from './command-rules.ts'
 import { ours } from './remote-shell-text.ts'
 import { typedAtOnce } from './shell-code.ts'
 import type { SshSession } from './ssh.ts'
@@ -61,19 +61,17 @@ export const walkOf = (commands: readonly ShellCommand[]) =>
 
 const wordsOf = ({ program, args }: ShellCommand) => [program, ...args.map(({ text }) => text)]
 
-/**
- * What people type around the start of a service: they do a job, show a log, ask a service manager, or open another terminal
- * or shell.
- */
+/** What people type around the start of a service: they do a job, show a log, or open another terminal or shell. */
 const NO_SERVICE =
-  /^(?:|\.|\[\[?|:|awk|cat|cd|chmod|chown|cp|curl|docker|echo|exit|export|find|git|[efz]?grep|head|journalctl|kill|killall|kubectl|less|ln|ls|mkdir|more|mv|pgrep|pkill|pm2|podman|printf|ps|rm|screen|sed|service|set|sleep|source|ssh|sudo|supervisorctl|systemctl|tail|test|tmux|top|touch|true|wait|watch)$/
+  /^(?:|\.|\[\[?|:|awk|cat|cd|chmod|chown|cp|curl|echo|exit|export|find|git|[efz]?grep|head|journalctl|kill|killall|less|ln|ls|mkdir|more|mv|pgrep|pkill|printf|ps|rm|screen|sed|set|sleep|source|ssh|sudo|tail|test|tmux|top|touch|true|wait|watch)$/
 const ONLY_SHELL = /^(?:\w*sh(?:\s+-\S+)*|(?:su|runuser)\b(?!.*\s-c\b).*)$/
 
 /** May something stay there that writes to the terminal? */
 export const losesLog = (commands: readonly ShellCommand[]) =>
-  commands.some(
-    ({ program, text, manner }) => !(NO_SERVICE.test(program) || ONLY_SHELL.test(text) || /\bnohup\b/.test(manner)),
-  )
+  commands.some(({ program, text, manner }) => {
+    const hasOtherLog = KEEPS_SERVICES.test(program) || /\bnohup\b/.test(manner)
+    return !(hasOtherLog || NO_SERVICE.test(program) || ONLY_SHELL.test(text))
+  })
 
 /**
  * An interrupted command has left the last `tail`, and each line would come twice. Into a file, Python writes only now and

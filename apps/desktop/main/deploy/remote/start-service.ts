@@ -3,7 +3,7 @@ import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
-import { cdTargetOf, isFine, runsBeside, SHOWS_ON } from './command-rules.ts'
+import { cdTargetOf, isFine, KEEPS_SERVICES, runsBeside, SHOWS_ON } from './command-rules.ts'
 import { followedBy, mayEndSoon, type Start, walkOf } from './own-log.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { type CommandEnd, untypeable } from './remote-shell.ts'
@@ -30,9 +30,9 @@ const UNSEEN_MS = 180_000
 /** The logs of a service that was gone before anybody could see where it writes. In a home folder they may be anybody's. */
 const RECENT_LOGS = '[ "$PWD" != ~ ] && find . -maxdepth 2 -type f \\( -name \'*.log\' -o -name nohup.out \\) -mmin -3'
 
-/** What these start belongs to another user or to a service manager, and nobody can see here whether it runs. */
-const ELSEWHERE = /^(?:su|runuser|systemctl|service|docker|docker-compose|podman|kubectl|pm2|supervisorctl)$/
-const isElsewhere = ({ program, manner }: ShellCommand) => ELSEWHERE.test(program) || /\bsudo\b/.test(manner)
+/** What it starts belongs to another user or to a service manager, and nobody can see here whether it runs. */
+const isElsewhere = ({ program, manner }: ShellCommand) =>
+  KEEPS_SERVICES.test(program) || /^(?:su|runuser)$/.test(program) || /\bsudo\b/.test(manner)
 
 /** Whatever the shell starts inherits the mark. `clock`: the server's, with its zone, as `date +%s%z` tells it. */
 type MarkedStart = ServiceStart &
