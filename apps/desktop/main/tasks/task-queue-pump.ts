@@ -111,9 +111,7 @@ export class TaskPump {
     this.#terminals = terminals
     this.#sensing = sensing
     this.#taskEnded = taskEnded
-    this.#submissions = new TaskSubmissions({
-      terminals,
-      sensing,
+    this.#submissions = new TaskSubmissions(terminals, sensing, {
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
       onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing.agent(sessionId))),
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),

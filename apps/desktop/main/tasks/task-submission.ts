@@ -81,6 +81,17 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamAgentInFront'
 >
 
+/** The queue that the tasks come from. */
+interface TaskSource {
+  isRunning(sessionId: string, taskId: string): boolean
+  /** The text was pasted and never sent: the agent has ended. */
+  onAgentGone(sessionId: string, taskId: string): void
+  /** However often it was pasted, the text never stayed. */
+  onRefused(sessionId: string, taskId: string): void
+  /** Only now can the agent begin: an idle screen a moment later is no end of the task. */
+  onEnter(sessionId: string, taskId: string): void
+}
+
 interface Submission {
   readonly sessionId: string
   readonly taskId: string
@@ -123,33 +134,17 @@ interface Submission {
 export class TaskSubmissions {
   readonly #terminals: SubmissionTerminals
   readonly #sensing: Pick<Sensing, 'agent'>
-  readonly #isRunning: (sessionId: string, taskId: string) => boolean
-  readonly #onAgentGone: (sessionId: string, taskId: string) => void
-  readonly #onRefused: (sessionId: string, taskId: string) => void
-  readonly #onEnter: (sessionId: string, taskId: string) => void
+  readonly #source: TaskSource
   readonly #open = new Map<string, Submission>()
   /** Terminals whose agent is yet to read a command. */
   readonly #commands = new Set<string>()
   /** When our last text went into the box of a terminal. */
   readonly #lastPastes = new Map<string, number>()
 
-  constructor(options: {
-    readonly terminals: SubmissionTerminals
-    readonly sensing: Pick<Sensing, 'agent'>
-    readonly isRunning: (sessionId: string, taskId: string) => boolean
-    /** The text was pasted and never sent: the agent has ended. */
-    readonly onAgentGone: (sessionId: string, taskId: string) => void
-    /** However often it was pasted, the text never stayed. */
-    readonly onRefused: (sessionId: string, taskId: string) => void
-    /** Only now can the agent begin: an idle screen a moment later is no end of the task. */
-    readonly onEnter: (sessionId: string, taskId: string) => void
-  }) {
-    this.#terminals = options.terminals
-    this.#sensing = options.sensing
-    this.#isRunning = options.isRunning
-    this.#onAgentGone = options.onAgentGone
-    this.#onRefused = options.onRefused
-    this.#onEnter = options.onEnter
+  constructor(terminals: SubmissionTerminals, sensing: Pick<Sensing, 'agent'>, source: TaskSource) {
+    this.#terminals = terminals
+    this.#sensing = sensing
+    this.#source = source
   }
 
   /** False: the terminal is gone, or its agent. */
@@ -428,7 +423,7 @@ export class TaskSubmissions {
       this.forget(sessionId)
       // the shell has the text at its prompt, one Enter away from running it
       this.#terminals.shellStreamStdin(sessionId, CTRL_C, 'takes a task out of the shell’s prompt')
-      this.#onAgentGone(sessionId, taskId)
+      this.#source.onAgentGone(sessionId, taskId)
       return
     }
     // a box on the screen may still be that of an agent which was killed, and has been started again since
@@ -467,7 +462,7 @@ export class TaskSubmissions {
     submission.sentAt = steadyNow()
     submission.sentLines = agent.boxLines
     submission.oldFailure = agent.failure
-    this.#onEnter(sessionId, taskId)
+    this.#source.onEnter(sessionId, taskId)
     this.#terminals.shellStreamStdin(sessionId, SENDING_KEYS[submission.presses++] ?? ENTER, reason)
     this.#later(submission, ENTER_CHECK_MS, () => this.#check(submission))
   }
@@ -514,7 +509,7 @@ export class TaskSubmissions {
       this.#later(submission, ENTER_CHECK_MS, check)
       return
     }
-    const isOurs = this.#isRunning(sessionId, taskId) && !this.#hasTyped(submission)
+    const isOurs = this.#source.isRunning(sessionId, taskId) && !this.#hasTyped(submission)
     const hasWorked = this.#hasWorked(submission)
     if (hasWorked || !isOurs || presence === 'gone') {
       this.forget(sessionId)
@@ -549,12 +544,12 @@ export class TaskSubmissions {
     }
     const { sessionId, taskId } = submission
     log.info(`text lost, pasting task ${taskId} again (${sessionId})`)
-    if (!submission.pasteAgain()) this.#onAgentGone(sessionId, taskId)
+    if (!submission.pasteAgain()) this.#source.onAgentGone(sessionId, taskId)
   }
 
   #refuse({ sessionId, taskId }: Submission): void {
     this.forget(sessionId)
-    this.#onRefused(sessionId, taskId)
+    this.#source.onRefused(sessionId, taskId)
   }
 
   /** He has sent the text himself, and writes his next message while the agent works. */
