@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { HostWindow } from '../host/host.ts'
 import { MemoryHost } from '../host/memory/memory-host.ts'
+import { phoneTaskHandlers } from './phone-handlers.ts'
 import { QueueFollowers } from './queue-followers.ts'
 import { queueStage, statuses } from './queue-stage.test-support.ts'
 import { taskHandlers } from './task-handlers.ts'
@@ -64,6 +65,34 @@ test.each<[string, (window: MemoryWindow) => void]>([
   end(window)
   await vi.advanceTimersByTimeAsync(5000)
   expect(statuses(queue.taskQueueGet('tsh_1'))).toEqual(['a:done', 'b:done', 'c:executing'])
+})
+
+test('the phone still reads the tasks of a terminal that was closed, and is told that none can run there', () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const stage = queueStage()
+  stage.terminal('tsh_1')
+  const phone = phoneTaskHandlers(stage.queue, { attachmentPath: () => undefined })
+  const add = (title: string) => phone['task:add']({ sessionId: 'tsh_1', title, detail: '' })
+  expect(add('a')).toMatchObject({ status: 'running' })
+  stage.finish('tsh_1')
+  stage.close('tsh_1')
+  expect(() => add('b')).toThrow('终端已关闭')
+  expect(phone['task:list']({ sessionId: 'tsh_1' })).toMatchObject({ items: [{ title: 'a' }] })
+})
+
+test('the phone is told when its correction comes too late', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const stage = queueStage()
+  stage.terminal('tsh_1')
+  const phone = phoneTaskHandlers(stage.queue, { attachmentPath: () => undefined })
+  const { items } = stage.queue.taskQueueAddBulk('tsh_1', [{ title: 'a' }, { title: 'b' }])
+  const correct = () => phone['task:update']({ sessionId: 'tsh_1', taskId: items[1]!.id, title: 'c' })
+  expect(correct()).toMatchObject({ items: [{ title: 'a' }, { title: 'c' }] })
+  stage.finish('tsh_1')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(correct).toThrow('修改没有保存')
 })
 
 test('a text is parsed up to the length that can be reviewed', async () => {
