@@ -6,6 +6,7 @@ import {
   type Outcome,
   type PhoneHandlers,
   type PhoneRequest,
+  sameFolder,
   type TerminalSessionInfo,
   type TerminalSpawnAnswer,
   type TerminalSpawnOptions,
@@ -152,7 +153,8 @@ async function createTerminal(
   }
   const window = findWindow()
   if (!window) return { ok: false, error: 'no desktop window available' }
-  const wanted = { ...(kind && options), ...(label && { label }) }
+  const closed = closedTerminal(terminals, request)
+  const wanted = { ...(kind && options), ...(label && { label }), ...(closed && { replaces: closed, continues: true }) }
   const { error, ...created } = await spawn(cwd, wanted, window)
   if (!created.sessionId) {
     const isUnusable = UNUSABLE_FOLDER.test(error ?? '')
@@ -160,6 +162,24 @@ async function createTerminal(
   }
   const { projectId } = terminals.shellStreamList().find(({ sessionId }) => sessionId === created.sessionId) ?? {}
   return { sessionId: created.sessionId, cwd: created.cwd, label: created.label, ...(projectId && { projectId }) }
+}
+
+/**
+ * The same agent, which was closed for idleness while its user was away. It goes on with its conversation, as when it is
+ * opened again at the desk: the phone has no other way to say so. Whoever has dismissed its card begins anew.
+ */
+function closedTerminal(
+  terminals: Pick<Terminals, 'shellStreamEndedList'>,
+  { kind, cwd, label, meta }: PhoneRequest<'terminals', 'term:create'>,
+): string | undefined {
+  const command = commandWithoutKeys(meta?.cmd ?? '')
+  const isSame = (ended: EndedTerminal) =>
+    ended.kind === 'cli' &&
+    !ended.hidden &&
+    ended.label === label &&
+    commandWithoutKeys(ended.meta?.cmd ?? '') === command &&
+    sameFolder(ended.cwd, typedFolder(cwd.trim()))
+  return kind === 'cli' ? terminals.shellStreamEndedList().find(isSame)?.sessionId : undefined
 }
 
 /** Live terminals in the order of their tabs, those that were closed for idleness, then the shells without a screen. */
