@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { ScreenWatcher } from '../apps/desktop/main/sensing/screen-watch.ts'
 import { ShellBridge } from '../apps/desktop/main/terminals/shell-bridge.ts'
 import { TermTape } from '../apps/desktop/main/terminals/term-tape.ts'
+import { plainShell } from '../apps/desktop/test/support/plain-shell.ts'
 
 const fakeAgents = join(import.meta.dirname, '../apps/desktop/test/fake-agent/bin')
 
@@ -35,10 +36,11 @@ export class Stage {
   constructor(folder: string) {
     const home = join(folder, 'home')
     mkdirSync(home, { recursive: true })
+    const path = [fakeAgents, dirname(process.execPath), process.env.PATH].join(delimiter)
     this.bridge = new ShellBridge({
       dataFolder: folder,
       home,
-      environment: { PATH: [fakeAgents, dirname(process.execPath), process.env.PATH].join(delimiter), HOME: home },
+      environment: { ...plainShell(home, path), HOME: home },
       agentEnvironment: {},
       screens: this.sensing,
       providers: {

@@ -7,6 +7,7 @@ import { statuses } from '../main/tasks/queue-stage.test-support.ts'
 import { TaskQueue } from '../main/tasks/task-queue.ts'
 import { ShellBridge } from '../main/terminals/shell-bridge.ts'
 import { TermTape } from '../main/terminals/term-tape.ts'
+import { plainShell } from './support/plain-shell.ts'
 
 /** The whole road of a task: from the queue into a real terminal, through an agent, and back. */
 
@@ -33,10 +34,9 @@ beforeEach(() => {
     dataFolder: join(folder, 'data'),
     home: folder,
     environment: {
-      PATH: `${agents}:${process.env.PATH}`,
+      ...plainShell(folder, `${agents}:${process.env.PATH}`),
       LANG: 'C.UTF-8',
       HOME: folder,
-      SHELL: '/bin/bash',
       FAKE_AGENT_LOG: join(folder, 'agent.log'),
     },
     agentEnvironment: {},

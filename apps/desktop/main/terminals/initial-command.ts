@@ -99,19 +99,14 @@ async function planAgentStart(
     : planInitialCliCommand(command, folder, places)
   const withOwnProcess = await ownProcessSwitch(plan.cmd, { cwd, env }, async () => {
     await prompt
-    return calledShell(foregroundProgram(pty.pid))
+    const program = foregroundProgram(pty.pid)?.replace(/^-/, '')
+    return program && isShell(program) ? program : undefined
   })
   if (plan.downgraded) log.info(`${folder} 没有历史会话 → 首次启动命令降级为新会话`)
   if (plan.downgraded || !plan.resume) return { cmd: withOwnProcess(plan.cmd) }
   const besides = await continuedWith(plan.cmd, folder, places)
   const cmd = withOwnProcess(besides ? withSwitch(plan.cmd, besides) : plan.cmd)
   return { cmd, bareCmd: withOwnProcess(toBareCommand(plan.cmd)) }
-}
-
-/** The shell that the start files of ours have put in its place. */
-function calledShell(front = ''): string | undefined {
-  const program = front.replace(/^-/, '')
-  return isShell(program) && !/(?:^|\/)bash$/.test(program) ? program : undefined
 }
 
 /** Once the command is typed: before, the bare shell says nothing of an agent. */

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { basename } from 'node:path'
 import { cliKeyFromCommand, splitCommand } from '@kelvaron/shared'
 import { AGENT_OF } from '../agents/agents.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
@@ -12,19 +13,19 @@ const HELP_TIMEOUT_MS = 60_000
  * Some agents share one background server, which then reports the turns of every terminal under the name of the first.
  * Answers the way to add the switch that prevents it, where the installed version knows it. The question goes through the
  * same kind of shell as the command itself: only there is it certain which program is meant. Start files that call another
- * shell swallow it, so that one is asked as well; `calledShell` answers once its prompt is there.
+ * shell swallow it, so that one is asked as well; `shellInFront` answers once its prompt is there.
  */
 export async function ownProcessSwitch(
   command: string,
   options: { cwd: string; env: Record<string, string> },
-  calledShell: () => Promise<string | undefined>,
+  shellInFront: () => Promise<string | undefined>,
 ): Promise<(command: string) => string> {
   const program = splitCommand(command)?.program
   const cli = cliKeyFromCommand(command)
   const ownProcess = cli && AGENT_OF[cli].ownProcessSwitch
   if (!ownProcess || !program || command.includes(ownProcess)) return (same) => same
-  const { file, args } = platformShell({}, process.platform)
-  const ask = process.platform === 'win32' ? [...args.filter((arg) => arg !== '-NoExit'), '-Command'] : ['-ic']
+  const { file, args } = platformShell({}, process.platform, options.env)
+  const ask = process.platform === 'win32' ? [...args.filter((arg) => arg !== '-NoExit'), '-Command'] : [...args, '-ic']
   // start files call no multiplexer where one is already
   const env = { ...options.env, TMUX: '-' }
   const isKnownTo = async (shell: string) => {
@@ -39,8 +40,8 @@ export async function ownProcessSwitch(
     return help.includes(ownProcess)
   }
   let isKnown = await isKnownTo(file)
-  const called = isKnown ? undefined : await calledShell()
-  if (called) isKnown = await isKnownTo(called)
+  const called = isKnown ? undefined : await shellInFront()
+  if (called && basename(called) !== basename(file)) isKnown = await isKnownTo(called)
   return (command) => (isKnown ? withSwitch(command, ownProcess) : command)
 }
 

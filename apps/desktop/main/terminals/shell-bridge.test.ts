@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { plainShell } from '../../test/support/plain-shell.ts'
 import { readStat, runningPrograms } from '../kit/running-programs.ts'
 import { PipeShells } from '../phone/pipe-shells.ts'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
@@ -57,11 +58,16 @@ const noScreens: ScreenWatch = {
   agent: () => agentReading({ state: 'unknown' }),
 }
 
-function makeBridge(options: Partial<ShellBridgeOptions> = {}): ShellBridge {
+function makeBridge({ environment = {}, ...options }: Partial<ShellBridgeOptions> = {}): ShellBridge {
   const bridge = new ShellBridge({
     dataFolder: folder,
     home,
-    environment: { PATH: process.env.PATH, LANG: 'C.UTF-8', HOME: home },
+    environment: {
+      ...plainShell(home, environment.PATH ?? process.env.PATH),
+      LANG: 'C.UTF-8',
+      HOME: home,
+      ...environment,
+    },
     agentEnvironment: { KELVARON_HOOK_EXE: '/opt/pelora' },
     screens: noScreens,
     providers: {
@@ -445,6 +451,23 @@ test('an agent that its user starts anew from the shell keeps its provider only 
     await vi.waitFor(() => expect(sent).toContainEqual(told), 5000)
     expect(bridge.shellStreamList()).toMatchObject([{ providerId: id, effectiveProviderId: id }])
   }
+})
+
+test.for([
+  ['zsh', '.zshrc'],
+  ['fish', '.config/fish/config.fish'],
+] as const)('an agent is found, and finds its key, where its user’s %s says', async ([shell, startFile], { skip }) => {
+  const SHELL = process.env.PATH?.split(delimiter)
+    .map((programs) => join(programs, shell))
+    .find(existsSync)
+  skip(!SHELL, 'it is not installed')
+  mkdirSync(join(home, '.config/fish'), { recursive: true })
+  writeFileSync(join(home, startFile), `export PATH="${folder}:$PATH"\nexport OPENAI_API_KEY=sk-own\n`)
+  const agent = '#!/bin/sh\n[ "$1" = --help ] && echo "  --no-daemon" && exit\necho "<$* $OPENAI_API_KEY>"\n'
+  writeFileSync(join(folder, 'codex'), agent, { mode: 0o755 })
+  const bridge = makeBridge({ environment: { SHELL } })
+  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'codex' })
+  await until(() => expect(outputOf(sessionId)).toContain('<--no-daemon sk-own>'))
 })
 
 test('an agent gets its switches also where start files call another shell', async () => {

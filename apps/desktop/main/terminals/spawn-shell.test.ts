@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { platformShell, resolveSpawnShell, type ShellRequest, type SshClients } from './spawn-shell.ts'
 
@@ -36,6 +39,21 @@ test.each<[ShellRequest, string]>([
 })
 
 test('a chosen program on Windows gets no arguments of the shell', () => {
-  expect(platformShell({}, 'win32').args).toContain('-NoExit')
-  expect(platformShell({ shellBin: 'ssh.exe' }, 'win32')).toEqual({ file: 'ssh.exe', args: [] })
+  expect(platformShell({}, 'win32', {}).args).toContain('-NoExit')
+  expect(platformShell({ shellBin: 'ssh.exe' }, 'win32', {})).toEqual({ file: 'ssh.exe', args: [] })
+})
+
+test.skipIf(process.platform === 'win32')('a terminal runs its user’s own shell', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'spawn-shell-'))
+  const shellFor = (name: string, platform: NodeJS.Platform = 'linux') =>
+    platformShell({}, platform, { SHELL: name && join(folder, name) })
+  for (const name of ['zsh', 'nu']) writeFileSync(join(folder, name), '')
+  expect(shellFor('zsh')).toEqual({ file: join(folder, 'zsh'), args: [] })
+  expect(shellFor('zsh', 'darwin').args).toEqual(['-l'])
+  // the one of his account
+  const usual = shellFor('')
+  expect(usual.file).toMatch(/^(?:bash|\/.*\/(?:ba|z|fi)sh)$/)
+  // one that nobody here can write to, and one that is gone
+  expect([shellFor('nu'), shellFor('fish')]).toEqual([usual, usual])
+  rmSync(folder, { recursive: true })
 })

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { SSH_PORT } from '@kelvaron/shared'
 import type { TerminalMeta } from './session-table.ts'
@@ -87,13 +88,43 @@ export function findOnWindowsPath(program: string): string | undefined {
   }
 }
 
-/** The shell that a terminal gets when nobody asked for another program. */
-export function platformShell(program: SpawnProgram, platform: NodeJS.Platform): { file: string; args: string[] } {
+/** The shell that a terminal gets when nobody asked for another program: its user's own, with his keys and search path. */
+export function platformShell(
+  program: SpawnProgram,
+  platform: NodeJS.Platform,
+  environment: Readonly<Record<string, string | undefined>>,
+): { file: string; args: string[] } {
   const args = program.shellArgs && [...program.shellArgs]
-  if (platform !== 'win32') return { file: program.shellBin ?? 'bash', args: args ?? [] }
   if (program.shellBin) return { file: program.shellBin, args: args ?? [] }
   // the policy holds for this one process, so that agents installed as scripts can start
-  return { file: windowsPowerShell(), args: args ?? ['-NoLogo', '-NoExit', '-ExecutionPolicy', 'Bypass'] }
+  const onWindows = ['-NoLogo', '-NoExit', '-ExecutionPolicy', 'Bypass']
+  if (platform === 'win32') return { file: windowsPowerShell(), args: args ?? onWindows }
+  // every terminal is a login on macOS: people keep their search path in files that nothing else reads
+  const login = platform === 'darwin' ? ['-l'] : []
+  return { file: ownShell(environment.SHELL), args: args ?? login }
+}
+
+/** Those that understand the line that starts an agent, and say whether one knows a switch. */
+const KNOWN_SHELL = /\/(?:ba|z|fi)sh$/
+
+function isUsable(shell: string): boolean {
+  return KNOWN_SHELL.test(shell) && existsSync(shell)
+}
+
+/** A desktop may not name it, and its user may have removed the one that is named. */
+function ownShell(named = ''): string {
+  if (isUsable(named)) return named
+  const shell = accountShell()
+  return isUsable(shell) ? shell : 'bash'
+}
+
+function accountShell(): string {
+  try {
+    return userInfo().shell ?? ''
+  } catch {
+    // containers run under accounts that the system doesn't know
+    return ''
+  }
 }
 
 /** The pseudo-terminal overlooks the last folder of the search path, which may be just this one. */

@@ -51,8 +51,8 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
   const folder = typedFolder(cwd, home) || (kind === 'ssh' ? '' : process.cwd())
   const cols = options.cols ?? DEFAULT_COLS
   const rows = options.rows ?? DEFAULT_ROWS
-  const { file, args } = platformShell(options, process.platform)
   const env = environmentFor(kind, id, surroundings, settings?.file)
+  const { file, args } = platformShell(options, process.platform, env)
   const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder || home, env })
   const session: Session = {
     id,

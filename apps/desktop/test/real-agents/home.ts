@@ -26,7 +26,8 @@ export function furnishHome(home: string, program: AgentProgram, options: HomeOp
     ...agent.environment(options.modelUrl),
   }
   const lines = Object.entries(environment).map(([name, value]) => `export ${name}='${value}'\n`)
-  writeFileSync(join(home, '.bashrc'), lines.join(''))
+  mkdirSync(join(home, '.config/fish'), { recursive: true })
+  for (const file of ['.bashrc', '.zshrc', '.config/fish/config.fish']) writeFileSync(join(home, file), lines.join(''))
 }
 
 /** A project, as most are: some agents ask more in a folder without git. */

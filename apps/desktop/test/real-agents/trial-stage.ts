@@ -63,7 +63,7 @@ export class TrialStage {
       dataFolder: join(this.#folder, 'data'),
       cloud: this.#cloud,
       path: [join(this.home, '.programs')],
-      env: { SHELL: '/bin/bash', CLIPERM_DEBUG: '1' },
+      env: { SHELL: process.env.SHELL ?? '', CLIPERM_DEBUG: '1' },
     })
   }
 

@@ -10,6 +10,7 @@ import { NODE_FLAGS } from '../../main/host/chromium/node-flags.ts'
 import { withOwnHandles } from '../../main/kit/own-handles.ts'
 import { AppWindow } from './app-window.ts'
 import { DriverChannel } from './driver-channel.ts'
+import { plainShell } from './plain-shell.ts'
 import { waitFor } from './wait-for.ts'
 
 const MAIN_FILE = join(import.meta.dirname, '../../dist/main/main.js')
@@ -21,7 +22,7 @@ export const FAKE_AGENTS = join(import.meta.dirname, '../fake-agent/bin')
 const END_MS = 30_000
 
 /** The only names that reach the application from whoever runs the tests. */
-const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'SHELL', 'USER', 'LOGNAME', 'TMPDIR', 'TERM', 'TZ', 'PELORA_BROWSER']
+const INHERITED = ['PATH', 'LANG', 'LC_ALL', 'USER', 'LOGNAME', 'TMPDIR', 'TERM', 'TZ', 'PELORA_BROWSER']
 
 export interface LaunchOptions {
   /** Home and data folder are temporary ones, and go with the run, unless they are given. */
@@ -65,8 +66,8 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
       KELVARON_USER_DATA_DIR: dataFolder,
       KELVARON_CLOUD_API_URL: cloud.url,
       PELORA_DRIVER: '1',
+      ...plainShell(home, [join(folder, 'bin'), ...(options.path ?? []), process.env.PATH].join(delimiter)),
       ...options.env,
-      PATH: [join(folder, 'bin'), ...(options.path ?? []), process.env.PATH].join(delimiter),
     },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
