@@ -156,6 +156,14 @@ test('a plan that the cloud lists in a form that nobody understands stays', asyn
   }
 })
 
+test('a plan that the phone made goes to a computer that has its folder', async () => {
+  for (const cwd of [folder, join(folder, 'on another computer')]) await ask('POST', '', { ...nightly, name: cwd, cwd })
+  const here = desktop('a')
+  await here.sync.planCloudPullAndMerge()
+  const owners = async () => (await inCloud()).map(({ deviceId }) => deviceId)
+  await vi.waitFor(async () => expect(await owners()).toEqual(['a', undefined]))
+})
+
 test('after a week without the cloud, both sides have what was done on either', async () => {
   let now = Date.now()
   vi.spyOn(Date, 'now').mockImplementation(() => now)

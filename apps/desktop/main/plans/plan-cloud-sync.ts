@@ -1,6 +1,8 @@
 import { commandWithoutKeys, filledText, openRecord, type PlanRun, read, type ScheduledPlan } from '@kelvaron/shared'
 import { LOCAL_USER_ID } from '../cloud/cloud-auth.ts'
+import { isFolder } from '../kit/folder-look.ts'
 import { logOf } from '../kit/log.ts'
+import { typedFolder } from '../kit/typed-folder.ts'
 import type { ConversationApi } from './conversation-api.ts'
 import { fromCloudDto, toCloudDto, withOwnKeys } from './plan-cloud-dto.ts'
 import { nextTimeOf, withTasks } from './plan-rules.ts'
@@ -221,10 +223,13 @@ export class PlanCloudSync {
     if (userId !== LOCAL_USER_ID && this.#plans.ownerOf(id) === undefined) this.#plans.setOwner(id, userId)
   }
 
-  /** A plan that no computer runs yet belongs to the first one that sees it. */
+  /**
+   * A plan that no computer runs yet belongs to the first one that sees it and has its folder: a phone may have made it for
+   * another computer.
+   */
   #claim(id: string): boolean {
     const plan = this.#plans.get(id)
-    if (!plan || plan.deviceId || !this.#owner) return false
+    if (!plan || plan.deviceId || !this.#owner || (plan.cwd && !isFolder(typedFolder(plan.cwd)))) return false
     this.#plans.putChanged({ ...plan, deviceId: this.#owner })
     log.info(`已认领未归属计划: ${nameOf(plan)} → ${this.#owner}`)
     return true
