@@ -156,8 +156,13 @@ export const deployRunEnd = record({
   removed: maybe(listOf(text)),
   /** What is on the server may be another thing than before. */
   hasChanged: maybe(flag),
+  /** The mark of the version that was there: another computer may have published it. */
+  replaced: maybe(text),
 })
 export type DeployRunEnd = ReadBy<typeof deployRunEnd>
+
+/** Names a version in its folder on the server, for every computer that publishes there. */
+export const versionMark = (targetId: string, id: string) => `${targetId.replace(/\s/g, '')}/${id}`
 
 export const deployRunKind = oneOf('publish', 'restart', 'rollback')
 export type DeployRunKind = ReadBy<typeof deployRunKind>

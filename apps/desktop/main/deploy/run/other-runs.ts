@@ -1,7 +1,7 @@
-import { clockText, type DeployQuestionAnswer } from '@kelvaron/shared'
+import { clockText, type DeployQuestionAnswer, shellPath, shellWord, versionMark } from '@kelvaron/shared'
 import { pause } from '../../kit/pause.ts'
 import type { MainSession } from '../remote/transport.ts'
-import { endIfStopped, RunEnd, type RunTools } from './run-tools.ts'
+import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 
 const PAUSE_MS = 2000
 /** A minute and a half: whoever publishes comes to an end, and whoever has lost his line comes back. */
@@ -47,4 +47,18 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
     asked = undefined
     look = -1
   }
+}
+
+/**
+ * Right before the first change: says on the server whose version comes now, and notes whose was there. Another computer may
+ * have published since, and what was saved is then no version of this one's.
+ */
+export async function markVersion({ report, target }: RunTools, session: MainSession): Promise<void> {
+  const folder = target.remoteDir.trim()
+  if (!folder || report.replaced !== undefined) return
+  const mark = versionMark(target.id, report.stamp)
+  const file = `f=~/.pelora-live.$(readlink -m ${shellPath(folder)} | cksum | cut -d ' ' -f 1)`
+  const { output } = await runAgainIfLost(session, `${file}; cat "$f" 2>/dev/null; echo ${shellWord(mark)} >"$f"`)
+  const [found = ''] = /^\S+\/v\d{8}-\S+$/m.exec(output) ?? []
+  report.replaced = found === mark ? '' : found
 }

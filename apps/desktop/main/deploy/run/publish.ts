@@ -6,7 +6,7 @@ import type { MainSession } from '../remote/transport.ts'
 import { collectArtifact, type FinishedBuild } from './collect-artifact.ts'
 import { extractHealthExpectation } from './health-expectation.ts'
 import { concludeRun } from './health-verdict.ts'
-import { waitForOthers } from './other-runs.ts'
+import { markVersion, waitForOthers } from './other-runs.ts'
 import { safeRestore } from './restore.ts'
 import type { RunBackups } from './run-backups.ts'
 import { endIfStopped, leaveServer, RunEnd, type RunTools } from './run-tools.ts'
@@ -64,12 +64,14 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
           'upload',
           '（这条配置还没有「上传文件」卡片：本次仍在步骤流之前上传——建议在「发布流程」里加一张，之后就能拖动调整顺序）',
         )
+        await markVersion(tools, session)
         const { artifact, backups } = loop
         const upload = { session, key: 'upload', artifact, destination: uploadPath, copy: 'none', backups } as const
         if (!(await uploadArtifact(tools, upload))) throw new RunEnd('用户中止：上传失败')
         report.ok('upload')
       }
       for (const step of steps.filter(hasContent)) {
+        if (!/^(?:backup|health|gc)$/.test(step.kind)) await markVersion(tools, session)
         if (isUpload(step)) await runUploadStep(tools, session, step, loop, profile)
         else await loop.runStep(step)
       }

@@ -4,7 +4,7 @@ import { CMD_ERR_RE, DISK_FULL, endOfCommand, lastLines } from '../remote/text.t
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
 import { concludeRun } from './health-verdict.ts'
-import { waitForOthers } from './other-runs.ts'
+import { markVersion, waitForOthers } from './other-runs.ts'
 import {
   clearWayFor,
   copyIn,
@@ -61,6 +61,7 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
       run.emit({ type: 'backup', backup })
     }
     for (const { processes } of kept) await runAgainIfLost(session, processes)
+    await markVersion(tools, session)
     await restoreBackups(tools, session, restores)
     warnOfOthers(tools, version.left)
     for (const step of steps) await loop.runStep(step)

@@ -27,6 +27,8 @@ export class RunReport {
   readonly warnings: string[] = []
   /** Names of older backups that are no longer there. */
   readonly removed: string[] = []
+  /** The mark of the version that was there before. */
+  replaced: string | undefined
   /** What a stop could not end. */
   goesOn: string | undefined
   /** Names the version and its backups: `v20261020-1103-07`. */

@@ -80,7 +80,7 @@ export class DeployRunner {
         ok: true,
         ...(warnings.length > 0 && { warnings }),
         ...(backup && { backup }),
-        ...removedIn(report),
+        ...foundBy(report),
       }
       run.emit({ type: 'done', ...result })
       return result
@@ -96,14 +96,17 @@ export class DeployRunner {
       const message = aborted ? interruption(reason) : error.message
       const goesOn = report.goesOn ? `。这条命令可能还在服务器上执行，也可能已执行完：${report.goesOn}` : ''
       const end = { error: message + goesOn, ...(backup && { backup }), ...(isBackupGone && { isBackupGone }) }
-      const result = { ok: false, ...end, ...removedIn(report) }
+      const result = { ok: false, ...end, ...foundBy(report) }
       run.emit({ type: 'done', ...result })
       return result
     }
   }
 }
 
-const removedIn = ({ removed }: RunReport) => removed.length > 0 && { removed }
+const foundBy = ({ removed, replaced }: RunReport) => ({
+  ...(removed.length > 0 && { removed }),
+  ...(replaced && { replaced }),
+})
 
 function traceLine(event: DeployProgressEvent): string {
   if (event.type === 'line') return `line[${event.key}] ${event.line.slice(0, TRACED_LENGTH)}`

@@ -194,7 +194,9 @@ export class DeployRuns {
     const { removed, backup } = result
     if (backup) this.#center.changeVersions((versions) => withoutOverwritten(versions, targetId, backup.restores))
     if (result.hasChanged)
-      this.#center.changeVersions((versions) => withChange(versions, this.#changeOf(targetId, run, result)))
+      this.#center.changeVersions((versions) =>
+        withChange(versions, this.#changeOf(targetId, run, result), result.replaced),
+      )
     if (removed) this.#center.changeVersions((versions) => withoutRemoved(versions, targetId, removed))
   }
 

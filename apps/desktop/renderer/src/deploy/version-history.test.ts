@@ -30,6 +30,20 @@ test.each([
   expect(Object.fromEntries(ways)).toEqual(wanted)
 })
 
+test('what another computer has published in between comes back as that, and not as the version before it', () => {
+  const change = (id: string, at: number) => ({
+    ...versionOf(id, at, { targetId: 't', backup: { restores: [`before ${id}`] } }),
+    key: id,
+  })
+  const first = withChange([], change('v1', 1))
+  const wanted = { 't/v1': ['v2', 'v1', 'v1 之前'], 'other/v7': ['v2', 'v2 之前', 'v1', 'v1 之前'] }
+  for (const [found, line] of Object.entries(wanted)) {
+    const versions = withChange(first, change('v2', 3), found)
+    expect(versionsOf(versions, 't').map(({ id }) => id)).toEqual(line)
+    expect(previousVersion(versions, 't')?.id).toBe(line[1])
+  }
+})
+
 /** `2!` is a publish that failed half-way, `back` a press of the button. Each saves what it replaces. */
 test.each([
   ['1', '发布前的内容'],

@@ -1,4 +1,4 @@
-import { type DeployBackup, type DeployVersion, makeId, OLD_FILES_LOST } from '@kelvaron/shared'
+import { type DeployBackup, type DeployVersion, makeId, OLD_FILES_LOST, versionMark } from '@kelvaron/shared'
 
 /**
  * A line of changes, each with the copy of what it replaced. So a version comes back by the copy of the change behind it,
@@ -65,10 +65,15 @@ export function previousVersion(versions: readonly DeployVersion[], targetId: st
   return version
 }
 
-/** Puts a change that has ended before the others. */
-export function withChange(versions: readonly DeployVersion[], change: DeployVersion): DeployVersion[] {
+/**
+ * Puts a change that has ended before the others. `found`: the mark of what it has replaced. Where another computer has
+ * published that, the copy brings back none of these versions.
+ */
+export function withChange(versions: readonly DeployVersion[], change: DeployVersion, found?: string): DeployVersion[] {
   const [replaced] = versions.filter(({ targetId }) => targetId === change.targetId).toSorted((a, b) => b.at - a.at)
-  return [{ key: makeId('dv', 6), ...change, ...(replaced?.key && { replacedKey: replaced.key }) }, ...versions]
+  const isOwn = !found || versions.some(({ targetId, id }) => versionMark(targetId, id) === found)
+  const link = isOwn && replaced?.key && { replacedKey: replaced.key }
+  return [{ key: makeId('dv', 6), ...change, ...link }, ...versions]
 }
 
 /** Somebody has made room on the server. */
