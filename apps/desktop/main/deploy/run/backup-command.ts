@@ -169,7 +169,7 @@ export function placeFor(
   const to = withoutEndSlashes(target)
   const isNamed = target.includes(stamp)
   const isFolder = target.endsWith('/')
-  if (!to || /-\w*T/.test(copy) || (isNamed && (isWhole || (!isFolder && copy.startsWith('cp'))))) return undefined
+  if (!to || /-\w*T/.test(copy) || (isNamed && !isWhole && !isFolder && copy.startsWith('cp'))) return undefined
   // one run may save two files of one name
   const ending = count > 0 ? `${stamp}-${count + 1}` : stamp
   const own = `${to}-${ending}`

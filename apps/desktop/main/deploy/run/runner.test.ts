@@ -355,7 +355,7 @@ test.each([
 
 test('what a failed move has brought away comes back, and what has stayed is left alone', async () => {
   write({ 'home/live/a': 'a', 'home/live/b': 'b' })
-  const commands = ['mkdir -p bak-20260101-0000/b/full', 'mv live/* bak-20260101-0000/']
+  const commands = ['mkdir -p bak-20260101-0000/b/full && mv live/* bak-20260101-0000/']
   const steps = [card('a', 'backup', commands, { notes: ['时间仅为示例'] })]
   const { ok, backup } = await runner().deployExecute(order({ source: 'local', steps }))
   expect(ok).toBe(false)
