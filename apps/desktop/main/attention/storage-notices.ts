@@ -16,6 +16,11 @@ export function storageNotices(tell: (notice: UserNotice) => void) {
       const names = files.map((file) => basename(file)).join('、')
       warn('部分数据已损坏', `${names} 没有完整载入，原文件会保留在 ${dirname(files[0]!)}`)
     },
+    copiedFromOther: () =>
+      warn(
+        '这台电脑沿用了另一台的编号',
+        '数据是从另一台电脑复制来的。那台如果也还在用，请在这里的「更多 → 本机设置」改「本机编号」：否则定时任务会在两台上各执行一次，手机也分不清它们。',
+      ),
     notSaved() {
       if (steadyNow() - lastNotSavedAt < PAUSE_MS) return
       lastNotSavedAt = steadyNow()

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -323,6 +323,18 @@ test('a computer stays the same under another host name, and differs from others
   mkdirSync(join(home, 'used'))
   writeFileSync(join(home, 'used/pair-code.json'), '{"pairCode": "7C41E09B"}')
   expect(idOf('used', 'vm')).toBe('desktop-vm')
+})
+
+test('a folder that was copied to another computer says so once', () => {
+  const isCopied = (folder: string, hostName: string) => new DeviceIdentity(join(home, folder), hostName).isCopied
+  const starts = [isCopied('old', 'mei'), isCopied('old', 'mei'), isCopied('old', 'dhcp-10-1')]
+  expect(new DeviceIdentity(join(home, 'old'), 'dhcp-10-1').pairCode).toMatch(/^[0-9A-F]{8}$/)
+  cpSync(join(home, 'old'), join(home, 'restored'), { recursive: true })
+  cpSync(join(home, 'old'), join(home, 'new'), { recursive: true })
+  starts.push(isCopied('restored', 'dhcp-10-1'), isCopied('new', 'new-mei'), isCopied('new', 'new-mei'))
+  expect(starts).toEqual([false, false, false, false, true, false])
+  const codes = ['old', 'restored', 'new'].map((folder) => new DeviceIdentity(join(home, folder), 'x').pairCode)
+  expect(codes).toEqual([codes[0], codes[0], expect.not.stringMatching(codes[0]!)])
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { maybe, openRecord, type ReadBy, type Reader, read, record, text } from '@kelvaron/shared'
 import { atomicWrite, atomicWriteAll, OWNER_ONLY } from '../kit/atomic-write.ts'
@@ -13,7 +13,7 @@ const SHORTEST_PAIR_CODE = 4
 const DEVICE_FILE = 'device-name.json'
 /** Under another id this computer would lose its plans and its phone, so a damaged file must not bring one. */
 const DEVICE_COPY = 'device-name.copy.json'
-const deviceFile = openRecord({ name: maybe(text), id: maybe(text) })
+const deviceFile = openRecord({ name: maybe(text), id: maybe(text), host: maybe(text), folder: maybe(text) })
 const pairFile = record({ pairCode: text })
 
 /** What belongs to this computer's user and not to one application: `.kelvaron` in the home folder. */
@@ -34,6 +34,8 @@ export function protectHomeDataFolder(home: string): void {
 
 /** This desktop as the cloud and the phone know it. */
 export class DeviceIdentity {
+  /** Its folder was copied from another computer since the last start. Both have one id, until their user changes it. */
+  readonly isCopied: boolean = false
   readonly #folder: string
   readonly #hostName: string
   #device: ReadBy<typeof deviceFile>
@@ -49,6 +51,9 @@ export class DeviceIdentity {
     const isDamaged = !device && existsSync(join(this.#folder, DEVICE_FILE))
     if (!isDamaged && !device?.id?.trim()) this.#keepFirstId()
     this.#deviceId = this.#computeDeviceId()
+    if (!isDamaged) this.isCopied = this.#notePlace()
+    // a phone that was paired knows the id; a new one must find the computer that shows the code
+    if (this.isCopied) this.#pairCode = this.#makePairCode()
   }
 
   getDeviceId(): string {
@@ -90,6 +95,22 @@ export class DeviceIdentity {
     }
   }
 
+  /**
+   * Answers whether it was another computer before. A laptop gets another host name in another network, and a folder that
+   * comes back from a backup is another one on the same disk: only both together tell.
+   */
+  #notePlace(): boolean {
+    const { host, folder } = this.#device
+    try {
+      const place = { host: this.#hostName, folder: String(statSync(this.#folder, { bigint: true }).ino) }
+      if (host === place.host && folder === place.folder) return false
+      this.#writeDevice(place)
+      return host !== undefined && host !== place.host && folder !== place.folder
+    } catch {
+      return false // the next start may tell
+    }
+  }
+
   #computeDeviceId(): string {
     const kept = this.#device.id?.trim()
     return `desktop-${kept ? kept.replace(/[^A-Za-z0-9._-]/g, '-') : this.#hostId()}`
@@ -99,7 +120,7 @@ export class DeviceIdentity {
     return this.#hostName.replace(/[^A-Za-z0-9]/g, '-')
   }
 
-  #writeDevice(change: { name: string } | { id: string }): void {
+  #writeDevice(change: ReadBy<typeof deviceFile>): void {
     const updatedAt = new Date().toISOString()
     const device = { ...this.#device, ...change, updatedAt }
     const content = JSON.stringify(device, null, 2)
