@@ -159,7 +159,7 @@ describe('opening', () => {
       providerId: null,
       effectiveProviderId: null,
     })
-    expect(requestForPane(pane, undefined, [group('a', login)])).toMatchObject({
+    expect(requestForPane(pane, [group('a', login)])).toMatchObject({
       cwd: '',
       opts: { sshPasswordEnc: 'c2VjcmV0', label: '改过的名字', permMode: 'off', idleTimeoutMs: 0, doneNotify: false },
     })

@@ -5,9 +5,9 @@ import { tabAfterKey } from '../widgets/Choice.tsx'
 import { classNames } from '../widgets/class-names.ts'
 import { Icon, type IconName } from '../widgets/Icon.tsx'
 import { StatusDot } from '../widgets/StatusDot.tsx'
-import { type PanelState, statusOf } from './panel-state.ts'
+import type { PanelState } from './panel-state.ts'
 import type { PanelStore } from './panel-store.ts'
-import { dragTarget, type PaneRecord, paneTitle } from './panes.ts'
+import { dragTarget, type PaneRecord, paneTitle, statusOf } from './panes.ts'
 
 const SCROLL_STEP = 180
 /** A press that moves less than this is a click. */
@@ -119,7 +119,7 @@ export function TabStrip({ store, state }: TabStripProps) {
               if (!hasDragged.current) store.select(pane.sessionId)
             }}
           >
-            <StatusDot status={statusOf(state, pane)} />
+            <StatusDot status={statusOf(pane)} />
             <PresetTypeIcon type={pane.kind} />
             <span className="cut">{paneTitle(pane) || `终端${index + 1}`}</span>
             {pane.permMode === 'auto' ? <Icon name="shield-check" size={12} className="is-auto" /> : null}

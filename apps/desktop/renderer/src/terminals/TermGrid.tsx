@@ -2,7 +2,7 @@ import { findPreset, groupOfPreset } from '@kelvaron/shared'
 import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { Lines } from '../widgets/Lines.tsx'
-import { type PanelState, statusOf } from './panel-state.ts'
+import type { PanelState } from './panel-state.ts'
 import type { PanelStore } from './panel-store.ts'
 import { type PaneRecord, visiblePanes } from './panes.ts'
 import { TermPane } from './TermPane.tsx'
@@ -18,7 +18,7 @@ interface TermGridProps {
 
 /** All terminals, in tabs or in a grid. Those that are not shown are only hidden and lose nothing. */
 export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup, onReport }: TermGridProps) {
-  const { isListed, panes, gridSize, selectedId, presets, presetsLoaded, refreshing, focusId, focusTurn } = state
+  const { isListed, panes, gridSize, selectedId, presets, presetsLoaded, focusId, focusTurn } = state
   if (panes.length === 0) {
     return (
       <div className="start">
@@ -55,12 +55,10 @@ export function TermGrid({ store, state, onNew, onPresets, onSaveToGroup, onRepo
             store={store}
             pane={pane}
             groupLabel={groupOfPreset(presets, pane.presetId)?.name ?? pane.group ?? ''}
-            status={statusOf(state, pane)}
             visible={visible.includes(pane.sessionId)}
             selected={gridSize !== 0 && isSelected}
             focusTurn={pane.sessionId === focusId ? focusTurn : 0}
             unsavedToGroup={!pane.presetId || (presetsLoaded && !findPreset(presets, pane.presetId))}
-            configPending={refreshing.has(pane.sessionId)}
             onSaveToGroup={onSaveToGroup}
             onReport={onReport}
           />

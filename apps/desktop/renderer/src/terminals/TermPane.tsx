@@ -9,10 +9,10 @@ import { classNames } from '../widgets/class-names.ts'
 import { Icon } from '../widgets/Icon.tsx'
 import { useFocusReturn } from '../widgets/layers.ts'
 import { MenuButton, MenuItem } from '../widgets/Menu.tsx'
-import { StatusDot, type TerminalStatus } from '../widgets/StatusDot.tsx'
+import { StatusDot } from '../widgets/StatusDot.tsx'
 import { describeChip } from './model-chip.ts'
 import type { PanelStore } from './panel-store.ts'
-import { agentWithProvider, type PaneRecord, paneTitle } from './panes.ts'
+import { agentWithProvider, type PaneRecord, paneTitle, statusOf } from './panes.ts'
 import { useProviderList } from './provider-list.ts'
 import { TermModelChip } from './TermModelChip.tsx'
 
@@ -21,23 +21,21 @@ interface TermPaneProps {
   readonly pane: PaneRecord
   /** The group of the terminal's preset; empty without one. */
   readonly groupLabel: string
-  readonly status: TerminalStatus
   readonly visible: boolean
   /** Marked as the selected one of the grid. */
   readonly selected: boolean
   /** Not 0: the terminal has the keyboard; takes it again when the number changes. */
   readonly focusTurn: number
   readonly unsavedToGroup: boolean
-  /** Restarts with a changed provider once it is idle. */
-  readonly configPending: boolean
   readonly onSaveToGroup: (pane: PaneRecord) => void
   readonly onReport: (sessionId: string) => void
 }
 
 /** One terminal: its header and, below, the view of its session. */
 export const TermPane = memo(function TermPane(props: TermPaneProps) {
-  const { store, pane, groupLabel, status, visible, selected, focusTurn } = props
+  const { store, pane, groupLabel, visible, selected, focusTurn } = props
   const { sessionId, kind } = pane
+  const status = statusOf(pane)
   const cli = agentWithProvider(pane)
   const body = useRef<HTMLDivElement>(null)
   const view = useRef<TerminalView>(null)
@@ -54,11 +52,11 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
       host,
       cols: first.cols,
       rows: first.rows,
-      isOwnWidth: store.layout.isOwnWidth(sessionId, first.cols),
+      isOwnWidth: first.cols !== undefined && first.cols === first.ownCols,
       program: first.kind === 'cli' ? 'agent' : 'any',
       send: (data) => store.typedInto(sessionId, data),
       resize: ({ cols, rows }, isForPhone) => {
-        if (!isForPhone) store.noteWidth(sessionId, cols)
+        if (!isForPhone) store.changePane(sessionId, { ownCols: cols })
         void callBridge('shellResize', sessionId, cols, rows)
       },
       onPhoneWidth: setPhoneWidth,
@@ -132,7 +130,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
               providerId={pane.providerId}
               effectiveProviderId={pane.effectiveProviderId}
               busy={status === 'busy'}
-              configPending={props.configPending}
+              configPending={pane.configPending}
               onApply={(providerId, now) => store.applyPaneProvider(sessionId, providerId, now)}
               isOpen={areModelsOpen}
               onOpen={setAreModelsOpen}
@@ -160,7 +158,6 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
             pane={pane}
             phoneWidth={phoneWidth}
             onPhoneWidth={(isOn) => view.current?.setPhoneWidth(isOn)}
-            configPending={props.configPending}
             onModels={() => setAreModelsOpen(true)}
           />
           <IconButton
@@ -249,11 +246,10 @@ interface PaneMenuProps {
   readonly pane: PaneRecord
   readonly phoneWidth: boolean
   readonly onPhoneWidth: (isOn: boolean) => void
-  readonly configPending: boolean
   readonly onModels: () => void
 }
 
-function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onModels }: PaneMenuProps) {
+function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, onModels }: PaneMenuProps) {
   const list = useProviderList()
   const { sessionId, permMode, idleTimeoutMs, doneNotify, gridExcluded = false } = pane
   const cli = agentWithProvider(pane)
@@ -264,7 +260,7 @@ function PaneMenu({ store, pane, phoneWidth, onPhoneWidth, configPending, onMode
       title="终端设置 — 屏幕模式 / 授权 / 多屏显示 / 闲置超时 / 执行完提示 / 重启终端"
     >
       {cli ? (
-        <MenuItem icon="model" note={describeChip(list, { ...pane, cli, configPending }).text} onSelect={onModels}>
+        <MenuItem icon="model" note={describeChip(list, { ...pane, cli }).text} onSelect={onModels}>
           本终端模型
         </MenuItem>
       ) : null}

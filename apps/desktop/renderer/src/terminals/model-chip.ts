@@ -8,7 +8,7 @@ export interface ChipSource {
   /** What the running terminal stays with; null: it goes along with the settings. */
   readonly effectiveProviderId: string | null
   /** Restarts by itself once it is idle. */
-  readonly configPending: boolean
+  readonly configPending?: boolean
 }
 
 interface ChipView {
@@ -36,7 +36,7 @@ export function defaultLabel(answer: ProviderListAnswer | undefined, cli: CliKin
 }
 
 export function describeChip(answer: ProviderListAnswer | undefined, source: ChipSource): ChipView {
-  const { cli, providerId: chosen, effectiveProviderId: effective, configPending } = source
+  const { cli, providerId: chosen, effectiveProviderId: effective, configPending = false } = source
   const providers = providersOf(answer, cli)
   const find = (id: string | null | undefined) => providers.find((provider) => provider.id === id)
   const live = answer?.liveProviderId[cli] ?? null

@@ -64,15 +64,11 @@ function matchCliPreset(command: string, folder: string, groups: readonly Preset
  * The request that opens a pane's terminal anew: as its preset says by now, else as it was opened. A page that was loaded
  * again no longer knows that; the terminal itself tells neither its start command nor its password.
  */
-export function requestForPane(
-  pane: PaneRecord,
-  opened: OpenRequest | undefined,
-  groups: readonly PresetGroup[],
-): OpenRequest {
+export function requestForPane(pane: PaneRecord, groups: readonly PresetGroup[]): OpenRequest {
   const preset = findPreset(groups, pane.presetId)
   const { kind, meta, label, idleTimeoutMs, permMode, doneNotify, presetId, projectId, group } = pane
   const base = (preset && requestForPreset(preset, groups)) ??
-    opened ?? {
+    pane.request ?? {
       cwd: kind === 'ssh' ? '' : pane.cwd,
       opts: { kind, meta, presetId, projectId, group, initialCommand: kind === 'cli' ? meta?.cmd : undefined },
     }

@@ -6,7 +6,6 @@ import type { PanelAccess, PanelState } from './panel-state.ts'
 
 const FREQUENT_KEY = 'kelvaron-term-preset-freq'
 const LOAD_RETRY_MS = 2000
-const MOST_COUNTED = 500
 
 /** As this page last knew them, until the stored ones are there. */
 export function rememberedPresets(): Pick<PanelState, 'presets' | 'presetsLoaded' | 'presetUses'> {
@@ -20,7 +19,6 @@ export function rememberedPresets(): Pick<PanelState, 'presets' | 'presetsLoaded
 /** The saved terminals, and how often each is opened. */
 export class PanelPresets {
   readonly #panel: PanelAccess
-  readonly #counted = new Set<string>()
   /** Changes made before the stored presets are known; they are made again on those. */
   #earlyEdits: PresetEdit[] = []
   #retry: ReturnType<typeof setTimeout> | undefined
@@ -56,9 +54,8 @@ export class PanelPresets {
 
   /** However many notices there are of one opened terminal, it counts once. */
   countUse(presetId: string, sessionId: string): void {
-    if (this.#counted.has(sessionId)) return
-    if (this.#counted.size > MOST_COUNTED) this.#counted.clear()
-    this.#counted.add(sessionId)
+    if (this.#panel.pane(sessionId)?.isCounted) return
+    this.#panel.changePane(sessionId, { isCounted: true })
     this.#panel.set({ presetUses: countPresetUse(this.#panel.state().presetUses, presetId, Date.now()) })
   }
 

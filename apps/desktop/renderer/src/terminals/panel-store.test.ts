@@ -2,8 +2,8 @@ import type { PageBridge, TerminalSessionInfo } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tellPage } from '../base/page-events.ts'
 import { listToasts } from '../widgets/toasts.ts'
-import { statusOf } from './panel-state.ts'
 import { PanelStore } from './panel-store.ts'
+import { type PaneRecord, statusOf } from './panes.ts'
 
 /** The main process, as far as the panel talks to it. */
 class FakeMain {
@@ -54,6 +54,7 @@ async function start(sessions: readonly object[] = []): Promise<void> {
   await vi.advanceTimersByTimeAsync(0)
 }
 const tabs = () => store.state().panes.map(({ sessionId }) => sessionId)
+const tabsWith = (mark: keyof PaneRecord) => tabs().filter((id) => store.pane(id)?.[mark])
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -116,7 +117,7 @@ test('a changed provider restarts an agent only once it is idle, and nothing beg
   main.push('onCliIdleState', { sessionId: 'a', state: 'busy' })
   tellPage('kelvaron:cli-provider-updated', { id: 'p', cli: 'claude', global: true })
   await vi.advanceTimersByTimeAsync(5000)
-  expect([...store.state().refreshing]).toEqual(['a'])
+  expect(tabsWith('configPending')).toEqual(['a'])
   expect(main.calls.some((call) => call.startsWith('shellKill'))).toBe(false)
   main.answers.cliIdleStateGet = () => ({ state: 'idle', isGone: false, mayEnd: false })
   main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
@@ -143,15 +144,15 @@ test('a changed provider ends no shell in which its user works since he has left
   tellPage('kelvaron:cli-provider-updated', { id: 'p', cli: 'claude', global: true })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(main.calls.some((call) => call.startsWith('shellSpawn'))).toBe(false)
-  expect(store.state().refreshing.size).toBe(0)
+  expect(tabsWith('configPending')).toEqual([])
 })
 
 test('a terminal that asked before the page was loaded is shown as asking until it is answered', async () => {
   main.answers.cliIdleStateGet = (id) => ({ state: 'idle', isAsking: id === 'a' })
   await start([session('a'), session('b')])
-  expect([...store.state().asking]).toEqual(['a'])
+  expect(tabsWith('isAsking')).toEqual(['a'])
   main.push('onCliAsking', { sessionId: 'a', asking: false })
-  expect([...store.state().asking]).toEqual([])
+  expect(tabsWith('isAsking')).toEqual([])
 })
 
 test('a terminal that the grid does not show is brought back in tabs', async () => {
@@ -188,7 +189,7 @@ test.each([
   await start([session('a')])
   main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
   main.push('onShellExit', { sessionId: 'a', code: 0, ...how })
-  expect(statusOf(store.state(), store.state().panes[0]!)).toBe(status)
+  expect(statusOf(store.state().panes[0]!)).toBe(status)
   store.typedInto('a', 'x')
   store.typedInto('a', '\r')
   await vi.advanceTimersByTimeAsync(10)
@@ -226,9 +227,9 @@ test('an agent that still starts is no idle one, nor is one that has left its te
     main.answers.cliIdleStateGet = () => ({ state: 'idle', isAsking: false, isGone })
     main.push('onShellStdout', { sessionId: 'a', data: '$ ' })
     await vi.advanceTimersByTimeAsync(1000)
-    return statusOf(store.state(), store.state().panes[0]!)
+    return statusOf(store.state().panes[0]!)
   }
-  expect(statusOf(store.state(), store.state().panes[0]!)).toBe('starting')
+  expect(statusOf(store.state().panes[0]!)).toBe('starting')
   expect(await afterOutput(true)).toBe('ended')
   main.push('onCliIdleState', { sessionId: 'a', state: 'idle' })
   expect(await afterOutput(false)).toBe('idle')

@@ -18,12 +18,13 @@ import { showToast } from '../widgets/toasts.ts'
 import { requestForAgent, requestForPane } from './open-requests.ts'
 import { dropProblem, showProblem } from './opening-problem.ts'
 import { PaneActivity } from './pane-activity.ts'
-import { LayoutMemory } from './panel-layout.ts'
+import { lastLayout, saveLayout } from './panel-layout.ts'
 import { keepPresetUses, PanelPresets, rememberedPresets } from './panel-presets.ts'
-import { type PanelAccess, type PanelState, withPanes, withSelectionShown } from './panel-state.ts'
+import { type PanelAccess, type PanelState, withSelection } from './panel-state.ts'
 import {
   addPane,
   changePane,
+  findPane,
   type GridSize,
   movePane,
   type PaneRecord,
@@ -39,17 +40,12 @@ import { SessionOutput } from './session-output.ts'
 const REORDER_MS = 400
 
 /** The terminals of the main window: in step with the main process, which owns them, plus how they are laid out. */
-export class PanelStore extends PageState<PanelState> {
-  readonly layout = new LayoutMemory()
+export class PanelStore extends PageState<PanelState> implements PanelAccess {
   readonly output = new SessionOutput((sessionId) => this.#activity.notePrinting(sessionId))
   readonly #binds = new PresetBinds()
-  /** How each terminal was opened, as long as this page lives. */
-  readonly #opened = new Map<string, OpenRequest>()
-  /** The end of these sessions doesn't take their panes away. */
-  readonly #restarting = new Set<string>()
-  readonly #presets: PanelPresets
-  readonly #activity: PaneActivity
-  readonly #providerRestarts: ProviderRestarts
+  readonly #presets = new PanelPresets(this)
+  readonly #activity = new PaneActivity(this)
+  readonly #providerRestarts = new ProviderRestarts(this, (sessionId) => void this.#replace(sessionId, true))
   /** Will be shown as soon as it is there. */
   #awaitedId = ''
   #activeTold: string | undefined
@@ -63,19 +59,7 @@ export class PanelStore extends PageState<PanelState> {
       focusId: '',
       focusTurn: 1,
       gridSize: 0,
-      printing: new Set(),
-      agentStates: new Map(),
-      asking: new Set(),
-      bare: new Set(),
-      refreshing: new Set(),
       ...rememberedPresets(),
-    })
-    const panel: PanelAccess = { state: this.state, set: (change) => this.set(change) }
-    this.#presets = new PanelPresets(panel)
-    this.#activity = new PaneActivity(panel)
-    this.#providerRestarts = new ProviderRestarts(panel, {
-      isRestarting: (sessionId) => this.#restarting.has(sessionId),
-      restart: (sessionId) => void this.#replace(sessionId, true),
     })
   }
 
@@ -88,13 +72,13 @@ export class PanelStore extends PageState<PanelState> {
       onBridgeEvent('onShellExit', ({ sessionId, timeout }) =>
         this.#activity.ended(sessionId, timeout ? 'timeout' : 'exited'),
       ),
-      onBridgeEvent('onShellRenamed', ({ sessionId, label }) => this.#changePane(sessionId, { label })),
-      onBridgeEvent('onShellTaskSummary', ({ sessionId, summary }) => this.#changePane(sessionId, { summary })),
+      onBridgeEvent('onShellRenamed', ({ sessionId, label }) => this.changePane(sessionId, { label })),
+      onBridgeEvent('onShellTaskSummary', ({ sessionId, summary }) => this.changePane(sessionId, { summary })),
       onBridgeEvent('onShellPermChanged', ({ sessionId, permMode }) => this.#permModeChanged(sessionId, permMode)),
       onBridgeEvent('onProvidersChanged', () => void this.#providersChanged()),
       onBridgeEvent('onShellProviderChanged', (info) => this.#providerChanged(info)),
-      onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.#activity.setAgentState(sessionId, state)),
-      onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.#activity.setAsking(sessionId, asking)),
+      onBridgeEvent('onCliIdleState', ({ sessionId, state }) => this.changePane(sessionId, { agentState: state })),
+      onBridgeEvent('onCliAsking', ({ sessionId, asking }) => this.changePane(sessionId, { isAsking: asking })),
       onBridgeEvent('onTermFocusSession', ({ sessionId }) => this.showPane(sessionId)),
       onPageEvent('kelvaron:show-terminal', (sessionId) => this.#showSoon(sessionId)),
       this.#providerRestarts.start(),
@@ -113,26 +97,26 @@ export class PanelStore extends PageState<PanelState> {
 
   /** Selects a terminal and gives it the keyboard. */
   select(sessionId: string): void {
-    if (!this.#pane(sessionId)) return
+    if (!this.pane(sessionId)) return
     this.set({ selectedId: sessionId, focusId: sessionId, focusTurn: this.state().focusTurn + 1 })
   }
 
   /** Selects a terminal; the keyboard stays where it is. */
   mark(sessionId: string): void {
-    if (this.#pane(sessionId)) this.set({ selectedId: sessionId })
+    if (this.pane(sessionId)) this.set({ selectedId: sessionId })
   }
 
   /** Selects a terminal that the user wants to see now, also when the grid has no cell for it. */
   showPane(sessionId: string): void {
     const { panes, gridSize } = this.state()
-    if (!this.#pane(sessionId)) return
+    if (!this.pane(sessionId)) return
     if (gridSize !== 0 && !visiblePanes(panes, gridSize, sessionId).includes(sessionId)) this.set({ gridSize: 0 })
     this.select(sessionId)
   }
 
   /** Its notice may still be on its way. */
   #showSoon(sessionId: string): void {
-    if (this.#pane(sessionId)) this.showPane(sessionId)
+    if (this.pane(sessionId)) this.showPane(sessionId)
     else this.#awaitedId = sessionId
   }
 
@@ -175,10 +159,10 @@ export class PanelStore extends PageState<PanelState> {
   async openPreset(preset: SessionPreset): Promise<void> {
     const running = (await callBridge('shellList'))?.sessions.filter((session) => session.presetId === preset.id) ?? []
     const newest = running.toSorted((a, b) => b.createdAt - a.createdAt)[0]
-    if (newest && this.#pane(newest.sessionId)) return this.showPane(newest.sessionId)
-    const { panes, agentStates, presets } = this.state()
+    if (newest && this.pane(newest.sessionId)) return this.showPane(newest.sessionId)
+    const { panes, presets } = this.state()
     const closed = panes.findLast(
-      (pane) => pane.presetId === preset.id && pane.kind === 'cli' && agentStates.get(pane.sessionId) === 'timeout',
+      ({ presetId, kind, agentState }) => presetId === preset.id && kind === 'cli' && agentState === 'timeout',
     )
     const sessionId = closed
       ? await this.#replace(closed.sessionId, true)
@@ -209,44 +193,42 @@ export class PanelStore extends PageState<PanelState> {
       return ''
     }
     dropProblem()
-    this.#opened.set(answer.sessionId, request)
-    this.set({ panes: addPane(this.state().panes, paneFromAnswer(answer, request.opts)) })
+    this.set({ panes: this.#withOpened(answer, request) })
     this.showPane(answer.sessionId)
     return answer.sessionId
   }
 
+  /** The notice of a new terminal may have come before the answer. */
+  #withOpened(answer: TerminalSpawnAnswer, request: OpenRequest): readonly PaneRecord[] {
+    const panes = addPane(this.state().panes, paneFromAnswer(answer, request.opts))
+    return changePane(panes, answer.sessionId, { request })
+  }
+
   /** As its user wants it. One that was closed for idleness goes on with its conversation. */
-  async restartTerminal(
-    sessionId: string,
-    continues = this.state().agentStates.get(sessionId) === 'timeout',
-  ): Promise<void> {
+  async restartTerminal(sessionId: string, continues = this.pane(sessionId)?.agentState === 'timeout'): Promise<void> {
     this.select(await this.#replace(sessionId, continues))
   }
 
   /** Opens the same terminal again, in its place. Answers the new one's id, empty when there is none. */
   async #replace(sessionId: string, continues: boolean): Promise<string> {
-    const pane = this.#pane(sessionId)
-    if (!pane || this.#restarting.has(sessionId)) return ''
-    this.#restarting.add(sessionId)
-    const request = requestForPane(pane, this.#opened.get(sessionId), this.state().presets)
+    const pane = this.pane(sessionId)
+    if (!pane || pane.isRestarting) return ''
+    this.changePane(sessionId, { isRestarting: true })
+    const request = requestForPane(pane, this.state().presets)
     const answer = await callBridge('shellSpawn', request.cwd, { ...request.opts, replaces: sessionId, continues })
-    this.#restarting.delete(sessionId)
-    if (answer?.sessionId) this.#replaced(this.#pane(sessionId) ?? pane, answer, request)
+    this.changePane(sessionId, { isRestarting: false })
+    if (answer?.sessionId) this.#replaced(sessionId, answer, request)
     else showProblem('终端重启失败', answer?.error || '未知错误')
     return answer?.sessionId ?? ''
   }
 
-  #replaced(old: PaneRecord, answer: TerminalSpawnAnswer, request: OpenRequest): void {
-    const { panes, selectedId, focusId } = this.state()
+  #replaced(oldId: string, answer: TerminalSpawnAnswer, request: OpenRequest): void {
+    const { selectedId, focusId } = this.state()
     const { sessionId } = answer
-    this.#opened.set(sessionId, request)
-    this.#opened.delete(old.sessionId)
-    const place = panes.findIndex((pane) => pane.sessionId === old.sessionId)
-    const fresh = { ...paneFromAnswer(answer, request.opts), cols: old.cols, rows: old.rows }
     this.set({
-      panes: replacePane(panes, old, fresh, place < 0 ? panes.length : place),
-      selectedId: selectedId === old.sessionId ? sessionId : selectedId,
-      focusId: focusId === old.sessionId ? sessionId : focusId,
+      panes: replacePane(this.#withOpened(answer, request), oldId, sessionId),
+      selectedId: selectedId === oldId ? sessionId : selectedId,
+      focusId: focusId === oldId ? sessionId : focusId,
     })
     // there it comes last
     this.#tellOrder()
@@ -254,15 +236,9 @@ export class PanelStore extends PageState<PanelState> {
 
   /** Whoever presses Enter in a terminal that has ended wants it back. */
   typedInto(sessionId: string, data: string): void {
-    const state = this.state().agentStates.get(sessionId)
-    if (state !== 'exited' && state !== 'timeout') void callBridge('shellStdin', sessionId, data)
+    const { agentState } = this.pane(sessionId) ?? {}
+    if (agentState !== 'exited' && agentState !== 'timeout') void callBridge('shellStdin', sessionId, data)
     else if (data === '\r') void this.restartTerminal(sessionId)
-  }
-
-  /** This window has given a terminal its width. */
-  noteWidth(sessionId: string, cols: number): void {
-    this.layout.noteWidth(sessionId, cols)
-    this.layout.save(this.state())
   }
 
   // Closing and settings of one terminal
@@ -300,27 +276,27 @@ export class PanelStore extends PageState<PanelState> {
 
   rename(sessionId: string, label: string): void {
     void callBridge('shellRename', sessionId, label)
-    this.#changePane(sessionId, { label })
+    this.changePane(sessionId, { label })
   }
 
   setPermMode(sessionId: string, permMode: PermMode): void {
-    if (this.#pane(sessionId)?.permMode === permMode) return
+    if (this.pane(sessionId)?.permMode === permMode) return
     void callBridge('shellPermMode', sessionId, permMode)
     this.#permModeChanged(sessionId, permMode)
   }
 
   setIdleTimeout(sessionId: string, idleTimeoutMs: number): void {
-    this.#changePane(sessionId, { idleTimeoutMs })
+    this.changePane(sessionId, { idleTimeoutMs })
     void callBridge('shellSetIdleTimeout', sessionId, idleTimeoutMs)
   }
 
   setDoneNotify(sessionId: string, doneNotify: boolean): void {
-    this.#changePane(sessionId, { doneNotify })
+    this.changePane(sessionId, { doneNotify })
     void callBridge('shellSetDoneNotify', sessionId, doneNotify)
   }
 
   toggleGridExcluded(sessionId: string): void {
-    this.#changePane(sessionId, { gridExcluded: !this.#pane(sessionId)?.gridExcluded })
+    this.changePane(sessionId, { gridExcluded: !this.pane(sessionId)?.gridExcluded })
   }
 
   includeAllInGrid(): void {
@@ -329,7 +305,7 @@ export class PanelStore extends PageState<PanelState> {
 
   /** Which model provider the terminal uses; null follows the settings. Takes effect at its next start. */
   applyPaneProvider(sessionId: string, providerId: string | null, restartNow: boolean): void {
-    this.#changePane(sessionId, { providerId })
+    this.changePane(sessionId, { providerId })
     // the other provider is to get none of what was said before, as its user was told
     if (restartNow) void this.restartTerminal(sessionId, false)
   }
@@ -340,7 +316,7 @@ export class PanelStore extends PageState<PanelState> {
 
   /** The terminal was saved as a preset. */
   bindPreset(sessionId: string, presetId: string): void {
-    this.#changePane(sessionId, { presetId })
+    this.changePane(sessionId, { presetId })
   }
 
   forgetPresetUse(presetId: string): void {
@@ -352,10 +328,13 @@ export class PanelStore extends PageState<PanelState> {
   async #list(): Promise<void> {
     const answer = await callBridge('shellList')
     if (!answer) return
-    const { selectedId, gridSize, excluded } = this.layout.last
+    const { selectedId, gridSize, excluded, cols } = lastLayout()
     const listed = answer.sessions
       .filter((session) => !session.hidden)
-      .map((info) => ({ ...this.#paneOf(info), gridExcluded: excluded.includes(info.sessionId) }))
+      .map((info) => {
+        const { sessionId } = info
+        return { ...this.#paneOf(info), gridExcluded: excluded.includes(sessionId), ownCols: cols[sessionId] }
+      })
     const isSameWindow = listed.some((pane) => pane.sessionId === selectedId)
     this.set({
       isListed: true,
@@ -366,8 +345,8 @@ export class PanelStore extends PageState<PanelState> {
 
   /** Its user has started the agent anew from the shell, and may not know to whom it talks now. */
   #providerChanged({ sessionId, ...provider }: ValueOf<'onShellProviderChanged'>): void {
-    const pane = this.#pane(sessionId)
-    this.#changePane(sessionId, provider)
+    const pane = this.pane(sessionId)
+    this.changePane(sessionId, provider)
     if (!pane?.providerId || provider.providerId) return
     showToast(`「${pane.label}」里手动启动的 CLI 用的是设置里的默认模型，不是给这个终端选的那个`, 'warn')
   }
@@ -375,7 +354,7 @@ export class PanelStore extends PageState<PanelState> {
   /** A switch may have left an agent that runs with the provider of before. */
   async #providersChanged(): Promise<void> {
     for (const { sessionId, effectiveProviderId } of (await callBridge('shellList'))?.sessions ?? []) {
-      this.#changePane(sessionId, { effectiveProviderId })
+      this.changePane(sessionId, { effectiveProviderId })
     }
   }
 
@@ -395,7 +374,7 @@ export class PanelStore extends PageState<PanelState> {
   }
 
   #killed(sessionId: string): void {
-    if (!this.#restarting.has(sessionId)) this.#removePane(sessionId)
+    if (!this.pane(sessionId)?.isRestarting) this.#removePane(sessionId)
   }
 
   #removePane(sessionId: string): void {
@@ -403,26 +382,26 @@ export class PanelStore extends PageState<PanelState> {
   }
 
   #permModeChanged(sessionId: string, permMode: PermMode): void {
-    const pane = this.#pane(sessionId)
+    const pane = this.pane(sessionId)
     if (!pane || pane.permMode === permMode) return
-    this.#changePane(sessionId, { permMode })
+    this.changePane(sessionId, { permMode })
     this.editPresets((groups) => withPermMode(groups, pane.presetId, permMode))
   }
 
   // State
 
-  #pane(sessionId: string): PaneRecord | undefined {
-    return this.state().panes.find((pane) => pane.sessionId === sessionId)
+  pane(sessionId: string): PaneRecord | undefined {
+    return findPane(this.state().panes, sessionId)
   }
 
-  #changePane(sessionId: string, change: Partial<PaneRecord>): void {
-    if (this.#pane(sessionId)) this.set({ panes: changePane(this.state().panes, sessionId, change) })
+  changePane(sessionId: string, change: Partial<PaneRecord>): void {
+    const panes = changePane(this.state().panes, sessionId, change)
+    if (panes !== this.state().panes) this.set({ panes })
   }
 
-  protected override set(change: Partial<PanelState>): void {
+  override set(change: Partial<PanelState>): void {
     const before = this.state()
-    const next = { ...before, ...change }
-    this.put(withSelectionShown(next.panes === before.panes ? next : withPanes(before, next)))
+    this.put(withSelection(before.panes, { ...before, ...change }))
     this.#follow(before)
     this.draw()
   }
@@ -431,13 +410,9 @@ export class PanelStore extends PageState<PanelState> {
   #follow(before: PanelState): void {
     const { isListed, panes, presets, selectedId, gridSize } = this.state()
     const isLaidOutAnew = panes !== before.panes || selectedId !== before.selectedId || gridSize !== before.gridSize
-    if (isLaidOutAnew && isListed) this.layout.save(this.state())
-    if (panes !== before.panes) {
-      for (const { kind, sessionId } of panes) {
-        const isNew = !before.panes.some((pane) => pane.sessionId === sessionId)
-        const isUnknown = isNew && kind === 'cli' && !this.state().agentStates.has(sessionId)
-        if (isUnknown) void this.#activity.askAgentState(sessionId)
-      }
+    if (isLaidOutAnew && isListed) saveLayout(this.state())
+    for (const { sessionId } of panes) {
+      if (!findPane(before.panes, sessionId)) void this.#activity.lookAtAgent(sessionId)
     }
     if ((panes !== before.panes || presets !== before.presets) && isListed && panes.length > 0) {
       this.#binds.update(panes, presets)
@@ -445,7 +420,7 @@ export class PanelStore extends PageState<PanelState> {
     if (selectedId !== this.#activeTold) {
       this.#activeTold = selectedId
       // a shell has no tasks; an agent has them also once its terminal is closed
-      if (this.#pane(selectedId)?.kind === 'cli') void callBridge('taskqActiveSession', selectedId)
+      if (this.pane(selectedId)?.kind === 'cli') void callBridge('taskqActiveSession', selectedId)
     }
     const presetUses = keepPresetUses(before, this.state())
     if (presetUses !== this.state().presetUses) this.put({ presetUses })

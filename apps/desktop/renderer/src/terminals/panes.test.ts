@@ -1,6 +1,5 @@
-import { describe, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import {
-  addPane,
   dragTarget,
   type GridSize,
   movePane,
@@ -27,19 +26,11 @@ function pane(sessionId: string, rest: Partial<PaneRecord> = {}): PaneRecord {
 const panes = (ids: string) => [...ids].map((id) => pane(id))
 const ids = (list: readonly PaneRecord[]) => list.map(({ sessionId }) => sessionId).join('')
 
-describe('a restarted terminal takes the old place', () => {
-  const old = pane('b', { gridExcluded: true, presetId: 's-1', summary: '对账' })
-  const before = [pane('a'), old, pane('c')]
-  test.each([
-    ['its notice came first', addPane(before, pane('n', { effectiveProviderId: 'p-1' })), 'anc'],
-    ['its answer came first', before, 'anc'],
-    ['the old pane has gone meanwhile', [pane('a'), pane('c')], 'anc'],
-    ['the old pane has gone and the new one stands', [pane('a'), pane('c'), pane('n')], 'anc'],
-  ])('%s', (_case, now, order) => {
-    const after = replacePane(now, old, pane('n'), 1)
-    expect(ids(after)).toBe(order)
-    expect(after[1]).toMatchObject({ gridExcluded: true, presetId: 's-1', summary: '对账' })
-  })
+test('a restarted terminal takes the old place, with what its user has said of the old one', () => {
+  const kept = { gridExcluded: true, presetId: 's-1', summary: '对账' }
+  const after = replacePane([pane('a'), pane('b', kept), pane('c'), pane('n')], 'b', 'n')
+  expect(ids(after)).toBe('anc')
+  expect(after[1]).toMatchObject(kept)
 })
 
 test.each([

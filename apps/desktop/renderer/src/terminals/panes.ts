@@ -1,23 +1,47 @@
 import {
+  type CliIdleState,
   type CliKind,
   cliKeyFromCommand,
   DEFAULT_IDLE_TIMEOUT_MS,
   hasOwnProvider,
   nameInPath,
+  type OpenRequest,
   type TerminalCreated,
   type TerminalSessionInfo,
   type TerminalSpawnAnswer,
   type TerminalSpawnOptions,
 } from '@kelvaron/shared'
+import type { TerminalStatus } from '../widgets/StatusDot.tsx'
 
-/** One terminal of the panel. The order of the records is that of the tabs and of the grid's cells. */
+/**
+ * One terminal of the panel, and all that the page knows of it. The order of the records is that of the tabs and of the
+ * grid's cells.
+ */
 export interface PaneRecord extends Omit<TerminalCreated, 'label' | 'cols' | 'rows'> {
   readonly label?: string
   readonly cols?: number
   readonly rows?: number
+  /** The width that this window gave it; another one was given by a phone. */
+  readonly ownCols?: number
+  /** How it was opened, as long as this page lives. */
+  readonly request?: OpenRequest
   /** What the terminal is working on, in a few words. */
   readonly summary?: string
   readonly gridExcluded?: boolean
+  /** What is known of its agent, or how its session has ended. */
+  readonly agentState?: CliIdleState | 'timeout' | 'exited'
+  /** It has printed something just now. */
+  readonly isPrinting?: boolean
+  /** Its agent has a question for the user. */
+  readonly isAsking?: boolean
+  /** Its agent has ended, or never started: only its shell is there. */
+  readonly isGone?: boolean
+  /** Restarts with a changed provider once it is idle. */
+  readonly configPending?: boolean
+  /** The end of its session doesn't take it away. */
+  readonly isRestarting?: boolean
+  /** Among the uses of its preset. */
+  readonly isCounted?: boolean
 }
 
 /** 0: tabs. */
@@ -49,39 +73,34 @@ export function paneFromAnswer(answer: TerminalSpawnAnswer, request: TerminalSpa
   }
 }
 
-/** Appends the pane, unless its terminal has one. */
-export function addPane(panes: readonly PaneRecord[], pane: PaneRecord): readonly PaneRecord[] {
-  return panes.some(({ sessionId }) => sessionId === pane.sessionId) ? panes : [...panes, pane]
+export function findPane(panes: readonly PaneRecord[], sessionId: string): PaneRecord | undefined {
+  return panes.find((pane) => pane.sessionId === sessionId)
 }
 
+/** Appends the pane, unless its terminal has one. */
+export function addPane(panes: readonly PaneRecord[], pane: PaneRecord): readonly PaneRecord[] {
+  return findPane(panes, pane.sessionId) ? panes : [...panes, pane]
+}
+
+/** The same list when nothing changes. */
 export function changePane(
   panes: readonly PaneRecord[],
   sessionId: string,
   change: Partial<PaneRecord>,
 ): readonly PaneRecord[] {
-  return panes.map((pane) => (pane.sessionId === sessionId ? { ...pane, ...change } : pane))
+  const pane = findPane(panes, sessionId)
+  const names = Object.keys(change) as (keyof PaneRecord)[]
+  if (!pane || names.every((name) => pane[name] === change[name])) return panes
+  return panes.map((other) => (other === pane ? { ...pane, ...change } : other))
 }
 
-/**
- * A restarted terminal takes the place of the old one, whether or not its own pane has already been appended. `at` is
- * where the old one stood, in case it is gone by now.
- */
-export function replacePane(
-  panes: readonly PaneRecord[],
-  old: PaneRecord,
-  fresh: PaneRecord,
-  at: number,
-): readonly PaneRecord[] {
-  const appended = panes.find((pane) => pane.sessionId === fresh.sessionId)
-  const pane: PaneRecord = {
-    ...(appended ?? fresh),
-    gridExcluded: old.gridExcluded,
-    summary: appended?.summary ?? old.summary,
-    presetId: (appended ?? fresh).presetId ?? old.presetId,
-  }
-  const others = panes.filter(({ sessionId }) => sessionId !== fresh.sessionId)
-  const place = others.findIndex(({ sessionId }) => sessionId === old.sessionId)
-  return place < 0 ? others.toSpliced(Math.min(at, others.length), 0, pane) : others.with(place, pane)
+/** A restarted terminal, which was appended like any new one, takes the place of the old one. */
+export function replacePane(panes: readonly PaneRecord[], oldId: string, freshId: string): readonly PaneRecord[] {
+  const [old, fresh] = [findPane(panes, oldId), findPane(panes, freshId)]
+  if (!old || !fresh) return panes
+  const { summary = old.summary, presetId = old.presetId } = fresh
+  const pane = { ...fresh, summary, presetId, gridExcluded: old.gridExcluded }
+  return panes.filter((other) => other !== fresh).map((other) => (other === old ? pane : other))
 }
 
 export function movePane(panes: readonly PaneRecord[], from: number, to: number): readonly PaneRecord[] {
@@ -121,6 +140,22 @@ export function recommendedGrid(count: number): GridSize {
 export function agentWithProvider({ kind, meta }: PaneRecord): CliKind | undefined {
   const command = (kind === 'cli' && meta?.cmd) || ''
   return hasOwnProvider(command) ? cliKeyFromCommand(command) : undefined
+}
+
+export function isPaneBusy({ kind, agentState, isPrinting = false }: PaneRecord): boolean {
+  return kind === 'cli' && agentState && agentState !== 'unknown' ? agentState === 'busy' : isPrinting
+}
+
+export function statusOf(pane: PaneRecord): TerminalStatus {
+  const { kind, meta, agentState, isAsking, isGone } = pane
+  if (agentState === 'timeout') return 'timeout'
+  if (agentState === 'exited') return 'ended'
+  if (isAsking) return 'asking'
+  if (isPaneBusy(pane)) return 'busy'
+  if (isGone) return 'ended'
+  // of other programs nobody learns when they are ready
+  const isAgent = kind === 'cli' && cliKeyFromCommand(meta?.cmd ?? '') !== undefined
+  return isAgent && agentState === 'unknown' ? 'starting' : 'idle'
 }
 
 export function paneTitle(pane: Pick<PaneRecord, 'label' | 'cwd'>): string {

@@ -1,18 +1,13 @@
 import type { CliKind } from '@kelvaron/shared'
 import { callBridge } from '../base/bridge.ts'
 import { onPageEvent } from '../base/page-events.ts'
-import { isPaneBusy, type PanelAccess, without } from './panel-state.ts'
-import { agentWithProvider } from './panes.ts'
+import type { PanelAccess } from './panel-state.ts'
+import { agentWithProvider, isPaneBusy, type PaneRecord } from './panes.ts'
 
 /** Terminals that wait for a restart are looked at again once things have been quiet for this long. */
 const REFRESH_MS = 400
 /** Nothing tells when a message that was begun there is sent or deleted, or when a server ends. */
 const HELD_MS = 2000
-
-interface Restarting {
-  isRestarting(sessionId: string): boolean
-  restart(sessionId: string): void
-}
 
 /**
  * An agent that stays with a provider has read it when it started, so it restarts with the changed one as soon as it is
@@ -20,12 +15,12 @@ interface Restarting {
  */
 export class ProviderRestarts {
   readonly #panel: PanelAccess
-  readonly #terminals: Restarting
+  readonly #restart: (sessionId: string) => void
   #timer: ReturnType<typeof setTimeout> | undefined
 
-  constructor(panel: PanelAccess, terminals: Restarting) {
+  constructor(panel: PanelAccess, restart: (sessionId: string) => void) {
     this.#panel = panel
-    this.#terminals = terminals
+    this.#restart = restart
   }
 
   start(): () => void {
@@ -38,7 +33,7 @@ export class ProviderRestarts {
 
   /** Something has changed in the panel: a terminal may have become idle. */
   lookSoon(): void {
-    if (this.#panel.state().refreshing.size > 0) this.#lookAfter(REFRESH_MS)
+    if (this.#panel.state().panes.some((pane) => pane.configPending)) this.#lookAfter(REFRESH_MS)
   }
 
   #lookAfter(delay: number): void {
@@ -47,37 +42,31 @@ export class ProviderRestarts {
   }
 
   #updated(id: string, cli: CliKind, isForAll: boolean): void {
-    const { panes, refreshing } = this.#panel.state()
-    const concerned = panes.filter(
-      (pane) =>
-        agentWithProvider(pane) === cli &&
-        (pane.providerId ?? pane.effectiveProviderId) === id &&
-        (pane.providerId !== null || isForAll) &&
-        !this.#terminals.isRestarting(pane.sessionId),
-    )
-    if (concerned.length === 0) return
-    this.#panel.set({ refreshing: new Set([...refreshing, ...concerned.map((pane) => pane.sessionId)]) })
+    for (const pane of this.#panel.state().panes) {
+      const { sessionId, providerId, effectiveProviderId, isRestarting } = pane
+      const isUsed = agentWithProvider(pane) === cli && (providerId ?? effectiveProviderId) === id
+      const isConcerned = isUsed && (providerId !== null || isForAll) && !isRestarting
+      if (isConcerned) this.#panel.changePane(sessionId, { configPending: true })
+    }
     this.#restartIdle()
   }
 
   #restartIdle(): void {
-    for (const sessionId of this.#panel.state().refreshing) {
-      if (this.#isIdle(sessionId)) void this.#restartWithoutLoss(sessionId)
+    for (const pane of this.#panel.state().panes) {
+      if (canRestart(pane)) void this.#restartWithoutLoss(pane.sessionId)
     }
-  }
-
-  #isIdle(sessionId: string): boolean {
-    const state = this.#panel.state()
-    const pane = state.panes.find((other) => other.sessionId === sessionId)
-    return pane !== undefined && state.refreshing.has(sessionId) && !isPaneBusy(state, pane)
   }
 
   async #restartWithoutLoss(sessionId: string): Promise<void> {
     const { isGone = false, mayEnd = false } = (await callBridge('cliIdleStateGet', sessionId)) ?? {}
-    if (!this.#isIdle(sessionId)) return
+    if (!canRestart(this.#panel.pane(sessionId))) return
     if (!isGone && !mayEnd) return this.#lookAfter(HELD_MS)
-    this.#panel.set({ refreshing: without(this.#panel.state().refreshing, sessionId) })
+    this.#panel.changePane(sessionId, { configPending: false })
     // who has left the agent works in its shell
-    if (!isGone) this.#terminals.restart(sessionId)
+    if (!isGone) this.#restart(sessionId)
   }
+}
+
+function canRestart(pane: PaneRecord | undefined): boolean {
+  return pane !== undefined && pane.configPending === true && !isPaneBusy(pane)
 }
