@@ -29,6 +29,9 @@ export function collapseSpace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }
 
+/** Orders names as people do: `app-9` before `app-10`, and Chinese ones by their sound. */
+export const compareNames = new Intl.Collator('zh', { numeric: true }).compare
+
 /** The name of a file or folder: the last part of its path on any system. */
 export function nameInPath(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? ''

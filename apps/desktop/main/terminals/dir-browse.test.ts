@@ -6,12 +6,12 @@ import { driveRootOf, isPlainPath, listDirsForPicker } from './dir-browse.ts'
 
 test('lists the visible folders below a row that leads up', () => {
   const folder = mkdtempSync(join(tmpdir(), 'browse-'))
-  for (const name of ['src', '.git']) mkdirSync(join(folder, name))
+  for (const name of ['v9', 'v10', '.git']) mkdirSync(join(folder, name))
   const file = join(folder, 'read.me')
   writeFileSync(file, '')
   const up = { name: '..', path: dirname(folder), isDir: true }
-  const src = { name: 'src', path: join(folder, 'src'), isDir: true }
-  expect(listDirsForPicker(` ${folder} `)).toEqual({ path: folder, entries: [up, src] })
+  const versions = ['v9', 'v10'].map((name) => ({ name, path: join(folder, name), isDir: true }))
+  expect(listDirsForPicker(` ${folder} `)).toEqual({ path: folder, entries: [up, ...versions] })
   expect(listDirsForPicker(file)).toEqual({ path: file, entries: [{ name: 'read.me', path: file, isDir: false }] })
   expect(listDirsForPicker(join(folder, 'gone'))).toEqual({ error: 'path not found' })
   expect(listDirsForPicker(`${folder}/../..`)).toEqual({ error: 'invalid path' })

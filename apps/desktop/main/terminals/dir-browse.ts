@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { compareNames } from '@kelvaron/shared'
 
 interface DirEntry {
   readonly name: string
@@ -53,6 +54,7 @@ function listFolder(folder: string): DirListing {
   const folders = readdirSync(folder, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
     .map((entry) => ({ name: entry.name, path: join(folder, entry.name), isDir: true }))
+    .sort((a, b) => compareNames(a.name, b.name))
   return { path: folder, entries: [...rowsAbove(folder), ...folders] }
 }
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { type BuildCmdOption, type ProjectProfile, shellWord } from '@kelvaron/shared'
+import { type BuildCmdOption, compareNames, type ProjectProfile, shellWord } from '@kelvaron/shared'
 import { entriesOf, exists } from '../../kit/folder-look.ts'
 import { packageProfile, UNBUILT_SITE } from './package-profile.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
@@ -137,7 +137,7 @@ function scanScriptOptions(root: string): BuildCmdOption[] {
   return entriesOf(root)
     .filter(({ name, isFile }) => isFile && SCRIPT.test(name))
     .map(({ name }) => name)
-    .sort((a, b) => a.localeCompare(b))
+    .sort(compareNames)
     .slice(0, SCRIPT_LIMIT)
     .map((name) => ({
       cmd: scriptCommand(name),

@@ -1,4 +1,12 @@
-import { type DeployServer, messageOf, type Outcome, type RemoteDirListing, shellPath, shq } from '@kelvaron/shared'
+import {
+  compareNames,
+  type DeployServer,
+  messageOf,
+  type Outcome,
+  type RemoteDirListing,
+  shellPath,
+  shq,
+} from '@kelvaron/shared'
 import type { DeployTrace } from './deploy-trace.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { inPlainShell } from './remote-shell-text.ts'
@@ -134,6 +142,6 @@ function listingIn(output: string, target: string): RemoteDirListing {
   const entries = names
     .filter((name) => name !== '' && name !== './' && name !== '../')
     .map((name) => (name.endsWith('/') ? { name: name.slice(0, -1), dir: true } : { name, dir: false }))
-    .sort((a, b) => Number(b.dir) - Number(a.dir) || a.name.localeCompare(b.name))
+    .sort((a, b) => Number(b.dir) - Number(a.dir) || compareNames(a.name, b.name))
   return { ok: true, path, entries, ...(target === '~' && { home: path }) }
 }

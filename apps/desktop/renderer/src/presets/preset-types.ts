@@ -1,4 +1,4 @@
-import { type PresetGroup, type SessionPreset, SSH_PORT } from '@kelvaron/shared'
+import { compareNames, type PresetGroup, type SessionPreset, SSH_PORT } from '@kelvaron/shared'
 
 /** Changes the preset list, whatever it has become by then. */
 export type PresetEdit = (groups: readonly PresetGroup[]) => readonly PresetGroup[]
@@ -18,10 +18,8 @@ export const SESSION_COLOR_TAGS: readonly string[] = [
   '#9ca3af',
 ]
 
-const byChineseName = new Intl.Collator('zh')
-
 export function sortPresetSessions(group: PresetGroup): readonly SessionPreset[] {
-  return group.sessions.toSorted((a, b) => byChineseName.compare(a.name, b.name))
+  return group.sessions.toSorted((a, b) => compareNames(a.name, b.name))
 }
 
 /** What a preset opens, in one line. */

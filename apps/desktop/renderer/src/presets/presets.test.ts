@@ -20,7 +20,7 @@ import {
   withLogin,
 } from './preset-form.ts'
 import { countPresetUse, frequentPresets, type PresetUses, prunePresetUses } from './preset-freq.ts'
-import { presetSubtitle } from './preset-types.ts'
+import { presetSubtitle, sortPresetSessions } from './preset-types.ts'
 
 function preset(id: string, rest: Partial<SessionPreset> = {}): SessionPreset {
   return { id, name: id, command: '', cwd: '', color: '', type: 'local', permMode: 'confirm', ...rest }
@@ -62,6 +62,11 @@ describe('stored presets', () => {
     [{ host: 'h', port: 2222, user: 'u' }, 'u@h:2222'],
     [{ host: 'h' }, 'h'],
   ])('%o reads %s', (ssh, text) => expect(presetSubtitle(preset('1', { type: 'ssh', ssh }))).toBe(text))
+
+  test('they are shown by name, with its numbers as numbers', () => {
+    const saved = group('a', ...['支付 10', '支付 9', '订单', 'web10', 'web9'].map((name) => preset(name)))
+    expect(sortPresetSessions(saved).map(({ name }) => name)).toEqual(['订单', '支付 9', '支付 10', 'web9', 'web10'])
+  })
 })
 
 describe('the form', () => {

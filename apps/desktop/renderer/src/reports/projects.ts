@@ -1,4 +1,11 @@
-import { commandWithoutKeys, DAY_MS, folderKey, type ReportUnit, type TermPresetGroup } from '@kelvaron/shared'
+import {
+  commandWithoutKeys,
+  compareNames,
+  DAY_MS,
+  folderKey,
+  type ReportUnit,
+  type TermPresetGroup,
+} from '@kelvaron/shared'
 import type { Session } from './sessions.ts'
 import { unitKey } from './stats-shared.ts'
 
@@ -76,7 +83,7 @@ export function groupProjects(
     .map(([name, projects]) => ({ name, projects }))
     .sort((a, b) => {
       const [first, second] = [place(a.name), place(b.name)]
-      return first === second ? a.name.localeCompare(b.name, 'zh-Hans-CN') : first - second
+      return first === second ? compareNames(a.name, b.name) : first - second
     })
 }
 

@@ -1,3 +1,4 @@
+import { compareNames } from '@kelvaron/shared'
 import { modelText, providerText, type Session, type Usage } from './sessions.ts'
 import type { Bounds } from './time-range.ts'
 
@@ -51,6 +52,6 @@ function optionsOf(
   const counts = new Map<string, number>()
   for (const session of sessions) counts.set(keyOf(session), (counts.get(keyOf(session)) ?? 0) + 1)
   const options = [...counts].map(([value, count]) => ({ value, text: textOf(value), count }))
-  options.sort((a, b) => b.count - a.count || a.value.localeCompare(b.value))
+  options.sort((a, b) => b.count - a.count || compareNames(a.value, b.value))
   return [{ value: ALL, text: all, count: sessions.length }, ...options]
 }
