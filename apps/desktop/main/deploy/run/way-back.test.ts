@@ -5,10 +5,12 @@ import {
   chmodSync,
   copyFileSync,
   existsSync,
+  globSync,
   lstatSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -189,11 +191,16 @@ test.concurrent.for(['copy', 'move'] as const)(
         card('restart', { dir: '~/app', cmdsText: 'sh start.sh' }),
       ],
     }
-    const started = new Set<string>()
-    const running = () => {
-      started.add(`/proc/${readFileSync(onServer('app/run/app.pid'), 'utf8').trim()}/exe`)
-      return [...started].filter((program) => existsSync(program)).map((program) => statSync(program).size)
-    }
+    // the account has no other programs of its own
+    const running = () =>
+      globSync('/proc/[0-9]*/exe').flatMap((program) => {
+        try {
+          return readlinkSync(program).startsWith(account.home) ? [statSync(program).size] : []
+        } catch {
+          // it has ended, or belongs to the system
+          return []
+        }
+      })
     expect(running()).toEqual([size])
     const published = await publish(target)
     expect([published.ok, running(), await answers()]).toEqual([true, [size + 3], 'here'])
