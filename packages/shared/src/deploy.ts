@@ -281,6 +281,8 @@ export interface BuildCmdOption {
 
 /** What kind of project a folder holds, and what its build makes. */
 export interface ProjectProfile {
+  /** There is no such folder on this computer. */
+  readonly isMissing?: boolean
   readonly kind: 'frontend' | 'maven' | 'gradle' | 'python' | 'docker' | 'unknown'
   readonly label: string
   readonly buildCmd?: string

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { type BuildCmdOption, compareNames, type ProjectProfile, shellWord } from '@kelvaron/shared'
-import { entriesOf, exists } from '../../kit/folder-look.ts'
+import { entriesOf, exists, isFolder } from '../../kit/folder-look.ts'
 import { packageProfile, UNBUILT_SITE } from './package-profile.ts'
 import { hasIndexHtml, hasSources, mayHoldPackages, siteFolders } from './project-folder.ts'
 
@@ -20,6 +20,7 @@ const UNKNOWN: ProjectProfile = { kind: 'unknown', label: '没识别出来', art
 /** What kind of project a folder holds, how it is built and what that makes. Reads only; what can't be read isn't there. */
 export function detectProjectProfile(root: string): ProjectProfile {
   if (!root) return UNKNOWN
+  if (!isFolder(root)) return { ...UNKNOWN, isMissing: true }
   const profile = refineArchiveArtifact(root, detectProjectProfileBase(root))
   const scriptOptions = scanScriptOptions(root)
   return scriptOptions.length > 0 ? { ...profile, scriptOptions } : profile

@@ -41,6 +41,11 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
   ])
 
   const profile = detectProjectProfile(localArtifactDir)
+  if (hasLocalStage && profile.isMissing) {
+    throw new RunEnd(
+      `这台电脑上没有项目目录 ${localArtifactDir}：它可能移动、改名或删除了。请在「本地编译」卡片里重新选择。没有做任何改动`,
+    )
+  }
   const session = transport.openMainSession(run, server)
   const backup = (): DeployBackup => {
     const root = target.backupRoot?.trim()

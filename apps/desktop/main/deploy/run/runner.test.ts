@@ -736,6 +736,14 @@ test.each([
   expect(filesIn('live')).toMatchObject({ 'server.js': 'new', 'node_modules/a.node': left })
 })
 
+test('a project whose folder has gone is told of before anything else, and not taken for one that was not built', async () => {
+  const localArtifactDir = join(root, 'moved')
+  const target = { source: 'local', localArtifactDir, localBuildCmd: 'make', steps: [card('up', 'upload', [])] }
+  const result = await runner().deployExecute(order(target))
+  expect(result).toEqual({ ok: false, error: expect.stringContaining(`没有项目目录 ${localArtifactDir}`) })
+  expect([questions(), typed]).toEqual([[], []])
+})
+
 test('a home folder is never uploaded whole', async () => {
   write({ 'person/index.html': 'x', 'person/.ssh/id': 'key' })
   vi.stubEnv('HOME', join(root, 'person'))

@@ -35,6 +35,7 @@ export function BuildFields({ build, profile, onChange }: BuildFieldsProps) {
         placeholder={profile?.artifactPath ?? 'dist'}
         onText={(artifact) => onChange({ artifact })}
       />
+      {profile?.isMissing ? <p className="hint hint--bad is-wide">这台电脑上没有这个项目目录</p> : null}
       {profile && profile.kind !== 'unknown' ? (
         <p className="hint is-wide">
           {[

@@ -56,7 +56,7 @@ export function runStructuralCheck(form: EditorForm, { profile, remoteDir, home 
   const deployDir = deriveDeployDir(form, profile, remoteDir)
   return [
     ...checkCards(form),
-    ...checkBuilds(form),
+    ...checkBuilds(form, profile),
     ...checkArtifact(form, profile),
     ...checkUploadOrder(form.steps),
     ...checkBackup(form, profile),
@@ -109,13 +109,16 @@ function checkCards({ source, steps }: EditorForm): CheckItem[] {
   ]
 }
 
-function checkBuilds(form: EditorForm): CheckItem[] {
+function checkBuilds(form: EditorForm, profile: ProjectProfile | undefined): CheckItem[] {
   if (form.source !== 'local' || !hasUploadStep(form.steps)) return []
   const build = boundBuild(form)
   const count = form.builds.length
   return [
     ...(count > 1 ? [good(`共 ${count} 张本地编译卡——本次发布使用「${build?.name}」（上传文件的下拉里可切换）`)] : []),
     ...(build?.dir.trim() ? [] : [bad('「本地编译」还没选本地项目目录')]),
+    ...(profile?.isMissing
+      ? [bad(`这台电脑上没有「本地编译」的项目目录 ${build?.dir.trim()}`, '重新选择项目目录')]
+      : []),
     ...form.steps
       .filter((step) => step.kind === 'upload' && !isStepComplete(step))
       .map(({ name }) => bad(`「${name}」还没填上传目标（编译成果要放到/覆盖的服务器位置）`)),
@@ -128,7 +131,7 @@ function checkArtifact(form: EditorForm, profile: ProjectProfile | undefined): C
   if (form.source !== 'local' || !build?.dir.trim() || !hasUploadStep(form.steps)) return []
   const known = build.artifact.trim() || profile?.artifactHint
   if (known) return [good(`要上传的产物：${known === '.' ? '整个项目目录' : known}`)]
-  if (!profile) return []
+  if (!profile || profile.isMissing) return []
   const advice = '在「本地编译」里填「产物位置」，填 . 就是整个项目目录'
   return build.cmd.trim()
     ? [warn('看不出编译会产出什么——发布时取它刚写出的 dist、build 或 out，都没有就会停下来问', advice)]

@@ -234,13 +234,20 @@ test.each([
   expect(items.find(({ text }) => text.includes('占住命令行'))?.suggestion?.split('：')[1]).toBe(better)
 })
 
-test.each<[string, Partial<BuildCard>, RegExp]>([
+test.each<[string, Partial<BuildCard>, RegExp, Partial<ProjectProfile>?]>([
   ['nothing is built and nothing is there', {}, /bad 不知道要上传什么/],
+  ['its folder is gone', { artifact: 'dist' }, /bad 这台电脑上没有/, { isMissing: true }],
   ['something is built', { cmd: 'npm run build' }, /warn 看不出编译会产出什么/],
   ['the user has said it', { artifact: 'server.js' }, /ok 要上传的产物：server.js/],
-])('the check says beforehand whether a run knows what to upload: %s', (_what, fields, line) => {
+])('the check says beforehand whether a run knows what to upload: %s', (_what, fields, line, more) => {
   const form = formOf(card('upload', { dest: '/srv/app' }))
-  const profile: ProjectProfile = { kind: 'frontend', label: 'Node 项目', artifactKind: 'unknown', evidence: [] }
+  const profile: ProjectProfile = {
+    kind: 'frontend',
+    label: 'Node 项目',
+    artifactKind: 'unknown',
+    evidence: [],
+    ...more,
+  }
   const items = runStructuralCheck(changeBuild(form, 'build', fields), { profile, remoteDir: '', home: '/home/deploy' })
   expect(items.map(({ tone, text }) => `${tone} ${text}`).join('\n')).toMatch(line)
 })
