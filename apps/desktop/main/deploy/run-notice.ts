@@ -13,7 +13,7 @@ export class RunNotice {
 
   published({ name }: DeployTarget, { host }: DeployServer, { ok, error, warnings = [] }: DeployRunEnd): void {
     const hasWarnings = ok && warnings.length > 0
-    const how = hasWarnings ? '⚠️ 已发布，但有问题' : ok ? '✅ 发布成功' : '❌ 发布失败'
+    const how = hasWarnings ? '⚠️ 已发布，请留意' : ok ? '✅ 发布成功' : '❌ 发布失败'
     const done = `已发布到${host ? ` → ${host}` : '目标服务器'}`
     const text = hasWarnings ? warnings.join(' · ') : ok ? done : error || '未知错误'
     this.#show(`${how}：${name || '发布目标'}`, text, ok)

@@ -82,7 +82,7 @@ async function pollReady(
     const { failure } = launch
     if (run.signal.aborted) return { ok: false, how: STOPPED, output: '' }
     if (launch.isService) return ready('按你的选择：这条命令就是服务，让它继续运行')
-    if (launch.isGivenUp) return ready('按你的选择：不再等服务响应')
+    if (launch.isGivenUp) return { ...ready('按你的选择：不再等服务响应'), isUnseen: true }
     if (failure && (!probe || launch.endedForMs >= AFTER_FAILURE_MS)) {
       return { ok: false, how: failure, output: launch.log }
     }
@@ -122,7 +122,7 @@ async function pollReady(
       if (sign.state === 'down') launch.doubt()
       else launch.trust()
     } else if (launch.hasEndedWell) {
-      if (!launch.hasLeftProcess) return ready('启动命令已执行完（无探测手段，按已启动处理）')
+      if (!launch.hasLeftProcess) return { ...ready('启动命令已执行完（看不到服务是否在运行）'), isUnseen: true }
       if (launch.endedForMs < SETTLED_MS.runs) continue
       if (await launch.hasProcess()) return ready('启动的进程在运行（没有健康地址可探测）')
       return { ok: false, how: '启动的进程几秒内就退出了', output: await launch.lastWords() }

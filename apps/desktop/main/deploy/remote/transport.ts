@@ -106,6 +106,8 @@ export interface CheckResult {
 export interface ReadyResult extends CheckResult {
   /** Of the last probe. */
   readonly output: string
+  /** The command has ended well, and nobody could see whether the service runs. */
+  readonly isUnseen?: boolean
 }
 
 export interface ServiceStart {

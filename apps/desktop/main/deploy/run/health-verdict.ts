@@ -3,12 +3,15 @@ import { pause } from '../../kit/pause.ts'
 import { healthCommandOf, isAnswering, isHealthy, isPlainCurl } from '../remote/readiness.ts'
 import { lastLines } from '../remote/text.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
+import type { StepLoop } from './step-loop.ts'
 
 const KEY = 'verify'
 const ATTEMPTS = 4
 const PAUSE_MS = 10_000
 const PROBE_MS = 30_000
 const MODEL_RETRIES = 2
+
+const CONFIRM = '没有健康检查，请自己确认服务正常'
 
 interface HealthCheck {
   /** What the health cards have printed. */
@@ -25,7 +28,7 @@ interface HealthCheck {
  */
 export async function concludeRun(
   tools: RunTools,
-  output: string,
+  { healthOutput: output, hasUnseenService }: Pick<StepLoop, 'healthOutput' | 'hasUnseenService'>,
   { moment = '', source = '' }: { readonly moment?: string; readonly source?: string },
 ): Promise<void> {
   const { report, target, server } = tools
@@ -42,9 +45,8 @@ export async function concludeRun(
   ]
   if (command || output.trim())
     await verifyHealth(tools, { output, command, context: context.filter(Boolean).join('\n') })
-  else if (target.steps.some(({ kind, commands }) => kind === 'restart' && commands.length > 0)) {
-    say('（没有健康检查卡片：请自己确认服务正常）')
-  }
+  else if (hasUnseenService) report.warn(KEY, CONFIRM)
+  else if (target.steps.some(({ kind, commands }) => kind === 'restart' && commands.length > 0)) say(`（${CONFIRM}）`)
   report.ok(KEY)
 }
 

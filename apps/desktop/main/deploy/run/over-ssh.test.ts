@@ -253,6 +253,14 @@ test.concurrent('of two services the first is not held up by the health that nee
   expect(stage.questions()).toEqual([])
 })
 
+test.concurrent('without a health address, a start that nobody can see is no plain success', async (context) => {
+  const { restart } = await scene(context)
+  const start = (cmdsText: string) => restart({ steps: [card('restart', { cmdsText })], source: 'none' })
+  const isUnseen = { ok: true, warnings: ['没有健康检查，请自己确认服务正常'] }
+  expect(await start('true || pm2 restart app')).toEqual(isUnseen)
+  expect(await start('sleep 60 &')).toEqual({ ok: true })
+})
+
 test.concurrent('a restart runs what starts and checks, and nothing else', async (context) => {
   const { stage, onServer, restart } = await scene(context)
   const steps = [

@@ -89,7 +89,7 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
     }
 
     const health = tools.llm.isConfigured ? healthCommandOf(steps) : ''
-    await concludeRun(tools, loop.healthOutput, { source: await extractHealthExpectation(target, health) })
+    await concludeRun(tools, loop, { source: await extractHealthExpectation(target, health) })
     return backup()
   } catch (error) {
     if (loop.backups.restores.length === 0) throw error

@@ -22,5 +22,5 @@ export async function restart(tools: RunTools): Promise<undefined> {
     await leaveServer(tools, session)
   }
 
-  await concludeRun(tools, loop.healthOutput, { moment: '重启后' })
+  await concludeRun(tools, loop, { moment: '重启后' })
 }

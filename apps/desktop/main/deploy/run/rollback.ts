@@ -72,7 +72,7 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
     await leaveServer(tools, session)
   }
 
-  await concludeRun(tools, loop.healthOutput, { moment: `回滚到 ${version.id} 后` })
+  await concludeRun(tools, loop, { moment: `回滚到 ${version.id} 后` })
   return backup
 }
 

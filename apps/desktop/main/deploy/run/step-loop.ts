@@ -28,6 +28,8 @@ interface StepCommands {
 export class StepLoop {
   /** All that the health cards have printed. */
   healthOutput = ''
+  /** One was started that nobody here can see, as those of service managers and other users. */
+  hasUnseenService = false
   /** What a publish uploads, once it is known. */
   artifact: ArtifactLocation | undefined
   readonly backups: RunBackups
@@ -177,6 +179,7 @@ export class StepLoop {
     endIfStopped(this.#tools)
     if (ready.ok) {
       report.line(step.id, `（${ready.how}）`)
+      this.hasUnseenService ||= ready.isUnseen === true
       return { state: 'passed' }
     }
     return {
