@@ -42,15 +42,18 @@ describe.skipIf(process.platform === 'win32')('rights and links', () => {
     expect(readdirSync(folder)).toEqual(['keys.env'])
   })
 
-  test.each([true, false])('writes through a link (its target exists: %s)', (exists) => {
-    const dotfiles = join(folder, 'dotfiles')
-    mkdirSync(dotfiles)
-    if (exists) writeFileSync(join(dotfiles, 'config'), 'old')
-    const link = join(folder, 'config')
-    symlinkSync('dotfiles/config', link)
-    atomicWrite(link, 'new')
-    expect(lstatSync(link).isSymbolicLink()).toBe(true)
-    expect(readFileSync(join(dotfiles, 'config'), 'utf8')).toBe('new')
+  test.each([true, false])('writes through all links, also from a linked folder (to a file: %s)', (exists) => {
+    mkdirSync(join(folder, 'dotfiles/agent'), { recursive: true })
+    if (exists) writeFileSync(join(folder, 'dotfiles/config'), 'old')
+    const links = {
+      agent: 'dotfiles/agent',
+      'dotfiles/agent/config': '../this-computer',
+      'dotfiles/this-computer': 'config',
+    }
+    for (const [link, target] of Object.entries(links)) symlinkSync(target, join(folder, link))
+    atomicWrite(join(folder, 'agent/config'), 'new')
+    for (const link of Object.keys(links)) expect(lstatSync(join(folder, link)).isSymbolicLink()).toBe(true)
+    expect(readFileSync(join(folder, 'dotfiles/config'), 'utf8')).toBe('new')
   })
 
   test('takes the place of nothing that is no file', () => {

@@ -121,8 +121,10 @@ export function removeLeftover(file: string): void {
 function followLinks(file: string): string {
   try {
     return realpathSync(file)
-  } catch {
-    return isLink(file) ? resolve(dirname(file), readlinkSync(file)) : file
+  } catch (error) {
+    const isNew = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    // a link's way begins where its folder really lies
+    return isNew && isLink(file) ? followLinks(resolve(realpathSync(dirname(file)), readlinkSync(file))) : file
   }
 }
 
