@@ -9,6 +9,7 @@ export const storedWriteState = record({
   replacedKeys: maybe(tableOf(text)),
   priorValues: otherwise(tableOf(orNull(text)), {}),
   files: otherwise(tableOf(record({ text, written: text, replaced: maybe(text) })), {}),
+  places: maybe(tableOf(text)),
   at: textOrEmpty,
   begun: maybe(oneOf('switch', 'way back')),
 })

@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import { atomicWrite } from '../../kit/atomic-write.ts'
 import { backupsSince, copiesOf, readTextIfExists } from '../../kit/cli-config-io.ts'
+import { realPath } from '../../kit/folder-look.ts'
 import { logOf } from '../../kit/log.ts'
 import { isOurName, type OpenSettings, type SettingsFiles, type SwitchTools, type Texts } from './agent-settings.ts'
 import { isOurs, originalOf, type ProviderWriteState, planWayBack, type WayBack } from './write-state.ts'
@@ -71,8 +72,9 @@ export function removeLeftovers(settings: OpenSettings, pointer: string): void {
 }
 
 /**
- * Copies that were made while the provider was on hold its key too, and nobody would look for it there. They keep what is
- * the user's own; what stood in the files before the switch isn't touched.
+ * Copies that were made while the provider was on hold its key too, and nobody would look for it there. So does the file
+ * to which a link has led meanwhile. They keep what is the user's own; what stood in the files before the switch isn't
+ * touched.
  */
 export function cleanCopies<Open extends OpenSettings>(
   agent: SettingsFiles<Open>,
@@ -83,7 +85,9 @@ export function cleanCopies<Open extends OpenSettings>(
   for (const file of files) {
     const name = basename(file)
     try {
-      for (const copy of backupsSince(file, new Date(state.at))) {
+      const place = realPath(state.places?.[name] || file)
+      const left = [place].filter((path) => path && path !== realPath(file))
+      for (const copy of [...left, ...backupsSince(file, new Date(state.at))]) {
         const found = readTextIfExists(copy)
         const text = withoutProvider(agent, state, { [name]: found }).texts[name]
         if (text !== undefined && text !== found) atomicWrite(copy, text)

@@ -3,6 +3,7 @@ import { type CliKind, factsOf, isUsableAddress, type ProviderSwitchStatus } fro
 import { OWNER_ONLY } from '../../kit/atomic-write.ts'
 import { readTextIfExists, rewriteFiles } from '../../kit/cli-config-io.ts'
 import { faultText } from '../../kit/fault-text.ts'
+import { realPath } from '../../kit/folder-look.ts'
 import { logOf } from '../../kit/log.ts'
 import {
   type DecryptedProvider,
@@ -219,7 +220,8 @@ function rewrite<Open extends OpenSettings>(
     throw error
   }
   if (before) cleanCopies(agent, before, files)
-  setRecord(tools, agent.cli, after)
+  const places = Object.fromEntries(files.map((file) => [basename(file), realPath(file)]))
+  setRecord(tools, agent.cli, after && { ...after, places })
 }
 
 /**

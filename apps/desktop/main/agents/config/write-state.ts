@@ -34,6 +34,8 @@ export interface ProviderWriteState {
   readonly priorValues: Readonly<Record<string, PriorValue>>
   /** By file name, as long as nobody else changes the file. */
   readonly files?: Readonly<Record<string, KeptFile>>
+  /** Where they lay behind all links: agents and editors put a file into a link's place, and leave the key there. */
+  readonly places?: Readonly<Record<string, string>> | undefined
   readonly at: string
   /** Stands here while the agent's files change: what a crash has cut off is done at the next start. */
   readonly begun?: 'switch' | 'way back' | undefined
