@@ -94,7 +94,7 @@ export interface ProviderListAnswer {
 export interface ProviderSwitchAnswer {
   readonly ok: boolean
   readonly detail: string
-  /** The part of it that says what else changes. */
+  /** Its end: what else the user should know. */
   readonly also?: string
   readonly cli?: CliKind
   readonly status?: ProviderSwitchStatus

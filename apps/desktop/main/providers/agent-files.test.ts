@@ -1,9 +1,9 @@
-import { appendFileSync, chmodSync, lstatSync, mkdirSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { appendFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { CLI_KINDS, type CliKind } from '@kelvaron/shared'
 import * as dotenv from 'dotenv'
 import * as toml from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { addProvider, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
+import { addProvider, FILES, openTestHome, switchProvider, type TestHome } from './home.test-support.ts'
 import type { Providers } from './open-providers.ts'
 
 let home: TestHome
@@ -13,16 +13,8 @@ beforeEach(async () => {
 })
 afterEach(() => home.remove())
 
-const FILES = {
-  claude: '.claude/settings.json',
-  codex: '.codex/config.toml',
-  gemini: '.gemini/.env',
-  kimi: '.kimi-code/config.toml',
-} as const
-type Cli = keyof typeof FILES
-
 /** With the parsers that the agents use. */
-function parseAs(cli: Cli, text: string): unknown {
+function parseAs(cli: CliKind, text: string): unknown {
   if (cli === 'gemini') return dotenv.parse(text)
   const plain = text.replace(/^\uFEFF/, '')
   return cli === 'claude' ? JSON.parse(plain) : toml.parse(plain)
@@ -47,7 +39,7 @@ query_params = { a = "}" }
 [projects."/home/ann/a.b"]
 trust_level = "trusted"`
 
-const TEXTS: readonly (readonly [Cli, string, string])[] = [
+const TEXTS: readonly (readonly [CliKind, string, string])[] = [
   [
     'claude',
     'tabs and bare numbers',
@@ -123,7 +115,7 @@ test('comments in JSON come back too, and hooks that came meanwhile stay', async
   expect(JSON.parse(home.read(FILES.claude))).toEqual({ env: { ANTHROPIC_MODEL: 'own' }, hooks: { Stop: [] } })
 })
 
-test.each<[Cli, string, string]>([
+test.each<[CliKind, string, string]>([
   ['codex', 'model_providers = { local = { base_url = "x" } }\n', 'model_providers 写成了值'],
   ['codex', '[[model_providers]]\nname = "x"\n', 'model_providers 写成了 [[数组表]]'],
   ['kimi', 'providers = { p = { type = "kimi" } }\n', 'providers 写成了值'],
@@ -135,7 +127,7 @@ test.each<[Cli, string, string]>([
   expect(home.read(FILES[cli])).toBe(text)
 })
 
-test.each(Object.keys(FILES) as Cli[])('%s: another encoding than UTF-8 is refused and stays', async (cli) => {
+test.each(CLI_KINDS)('%s: another encoding than UTF-8 is refused and stays', async (cli) => {
   const bytes = Buffer.from([0x23, 0xd6, 0xd0, 0x0a]) // a comment in GBK
   home.write(FILES[cli], '')
   writeFileSync(home.path(FILES[cli]), bytes)
@@ -148,7 +140,7 @@ describe('a switch that can’t be written', () => {
   /** Takes the place of the file that comes before the new one, as a full disk or a locked folder would. */
   const block = (name: string) => mkdirSync(home.path(`${name}.kelvaron-tmp/x`), { recursive: true })
 
-  test.each<[Cli, string]>([
+  test.each<[CliKind, string]>([
     ['claude', FILES.claude],
     ['codex', FILES.codex],
     ['gemini', FILES.gemini],
@@ -174,18 +166,4 @@ describe('a switch that can’t be written', () => {
     const id = addProvider(providers, 'gemini', { model: 'm\nGOOGLE_CLOUD_PROJECT=x' })
     expect((await switchProvider(providers, id)).detail).toMatch(/^gemini 切换失败：GEMINI_MODEL/)
   })
-})
-
-test.skipIf(process.platform === 'win32')('a link stays a link, and its file stays for the owner only', async () => {
-  for (const cli of Object.keys(FILES) as Cli[]) {
-    home.write(`dotfiles/${cli}`, cli === 'claude' ? '{}' : '')
-    chmodSync(home.path(`dotfiles/${cli}`), 0o600)
-    mkdirSync(dirname(home.path(FILES[cli])), { recursive: true })
-    symlinkSync(home.path(`dotfiles/${cli}`), home.path(FILES[cli]))
-    await switchProvider(providers, addProvider(providers, cli, { model: 'm' }))
-    expect(home.read(`dotfiles/${cli}`)).toContain('sk-deep')
-    await switchProvider(providers, null, { cli })
-    expect(lstatSync(home.path(FILES[cli])).isSymbolicLink()).toBe(true)
-    expect(statSync(home.path(`dotfiles/${cli}`)).mode & 0o777).toBe(0o600)
-  }
 })

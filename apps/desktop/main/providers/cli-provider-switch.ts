@@ -7,6 +7,7 @@ import { settingsReaders } from '../agents/settings-readers.ts'
 import { logOf } from '../kit/log.ts'
 import { isAlive } from '../kit/process-tree.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
+import { repositoryText } from './repositories.ts'
 
 const log = logOf('CliProviders')
 
@@ -65,14 +66,18 @@ export class CliProviderSwitch {
 
   async #apply(id: string | null, { cli: wanted, isFinishing = false }: ApplyOptions = {}): Promise<Switched> {
     const before = wanted ? this.#store.activeId(wanted) : null
-    const { isFollowed, ...result } = await (id === null ? this.#restore(wanted) : this.#use(id, isFinishing))
+    const { isFollowed, keyFile, ...result } = await (id === null ? this.#restore(wanted) : this.#use(id, isFinishing))
     const { cli, detail } = result
     const isReadAgain = isFollowed !== undefined && cli && AGENT_OF[cli].providers.ownSettings
     const followers = isReadAgain ? this.#followersOf(cli, isFollowed ? null : before) : []
-    if (followers.length === 0) return result
     const what = isFollowed ? '也会跟着切换' : '仍用原来的供应商，重新打开后才恢复'
-    const also = `；${followers.map((name) => `「${name}」`).join('')}里正在进行的对话${what}`
-    return { ...result, detail: detail + also, also }
+    const also = [
+      result.also,
+      followers.length > 0 && `；${followers.map((name) => `「${name}」`).join('')}里正在进行的对话${what}`,
+      keyFile && (await repositoryText(keyFile, this.places.home)),
+    ]
+    const text = also.filter(Boolean).join('')
+    return text ? { ...result, detail: detail + text, also: text } : result
   }
 
   async #use(id: string, isFinishing: boolean): Promise<Switched> {

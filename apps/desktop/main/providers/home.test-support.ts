@@ -75,6 +75,14 @@ export class TestHome {
   }
 }
 
+/** Each agent's file that gets the key. */
+export const FILES = {
+  claude: '.claude/settings.json',
+  codex: '.codex/config.toml',
+  gemini: '.gemini/.env',
+  kimi: '.kimi-code/config.toml',
+} as const satisfies Record<CliKind, string>
+
 /** Saves an entry and answers its id. */
 export function addProvider({ store }: Providers, cli: CliKind, fields: Partial<ProviderInput> = {}): string {
   const input = { cli, name: 'Deep', baseUrl: 'https://deep.test/v1', apiKeyPlain: 'sk-deep', ...fields }

@@ -45,6 +45,7 @@ export interface OpenSettings {
 
 export interface SettingsFiles<Open extends OpenSettings = OpenSettings> {
   readonly cli: CliKind
+  /** The first one gets the key. */
   readonly files: (places: Places) => readonly string[]
   /** The key that leads the agent to its provider. */
   readonly pointer: string

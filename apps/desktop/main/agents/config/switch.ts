@@ -36,12 +36,14 @@ export interface ProviderSwitchResult {
   readonly ok: boolean
   /** One line for the user. */
   readonly detail: string
-  /** The part of it that says what else changes. */
-  readonly also?: string
+  /** Its end: what else he should know. */
+  readonly also?: string | undefined
   /** After a success. */
   readonly status?: ProviderSwitchStatus
   /** After a change: whether an agent that runs, and reads its settings again, goes along or keeps what it has. */
   readonly isFollowed?: boolean
+  /** Where a key of ours stands since this switch, and none stood before. */
+  readonly keyFile?: string | undefined
 }
 
 const log = logOf('CliProviders')
@@ -51,7 +53,10 @@ export function switchTo<Open extends OpenSettings>(
   tools: SwitchTools,
   agent: SettingsFiles<Open>,
   entry: DecryptedProvider,
-  write: (settings: Open, previous: ProviderWriteState | null) => { readonly wanted: Values; readonly detail: string },
+  write: (
+    settings: Open,
+    previous: ProviderWriteState | null,
+  ) => Pick<ProviderSwitchResult, 'detail' | 'also'> & { readonly wanted: Values },
 ): ProviderSwitchResult {
   const { cli, pointer } = agent
   const { store } = tools
@@ -66,7 +71,7 @@ export function switchTo<Open extends OpenSettings>(
     const settings = agent.open(withoutParting(agent, state, found))
     if (!previous) removeLeftovers(settings, pointer)
     const own = settings.texts()
-    const { wanted, detail } = write(settings, previous)
+    const { wanted, ...said } = write(settings, previous)
     const { changes, ...record } = planSwitch(previous, wanted, agent, settings)
     for (const [key, value] of Object.entries(changes)) setValue(settings, key, value)
 
@@ -86,7 +91,7 @@ export function switchTo<Open extends OpenSettings>(
       const names = files.map((file) => basename(file)).join(' 与 ')
       throw new SwitchRefusal(`已写入但读回验证失败，请检查 ${names}（备份为 .kelvaron-bak-*）`)
     }
-    return { ok: true, detail, status: 'active', isFollowed: true }
+    return { ok: true, ...said, status: 'active', isFollowed: true, keyFile: previous ? undefined : files[0] }
   })
 }
 

@@ -116,8 +116,8 @@ export function applyGemini(tools: SwitchTools, entry: DecryptedProvider): Provi
     // those that only a shell's start files export aren't seen here: the page itself speaks of them
     const exported = SHELL_VARIABLES.filter((name) => tools.environment[name])
     const mixed = `；你导出了 ${exported.join('、')}，自己在终端里启动的 gemini 会把它和这家供应商的混用，请先取消导出`
-    const detail = `已写入 ~/.gemini/.env 与 settings.json —— 新打开的终端生效${exported.length > 0 ? mixed : ''}`
-    return { wanted, detail }
+    const detail = '已写入 ~/.gemini/.env 与 settings.json —— 新打开的终端生效'
+    return { wanted, detail, ...(exported.length > 0 && { also: mixed }) }
   })
 }
 

@@ -43,8 +43,7 @@ export const providers: AgentProviders = {
 function withFollowers({ store }: SwitchTools, change: () => ProviderSwitchResult, what: string): ProviderSwitchResult {
   const wasOn = store.readWriteState('kimi')?.activeId
   const result = change()
-  const also = `；已经在用供应商的对话${what}`
-  return result.ok && wasOn ? { ...result, detail: result.detail + also, also } : result
+  return result.ok && wasOn ? { ...result, also: `；已经在用供应商的对话${what}` } : result
 }
 
 function applyKimi(tools: SwitchTools, entry: DecryptedProvider): ProviderSwitchResult {

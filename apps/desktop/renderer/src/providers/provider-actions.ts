@@ -136,8 +136,8 @@ export class ProviderActions {
         applied = await this.#activate(id)
         if (!applied) return
         const { tone, text } = describeActivation(applied)
-        if (!applied.isPast)
-          this.#store.say({ tone, text: tone === 'good' ? `条目已更新并重写配置文件：${text}` : text })
+        const isWell = applied.ok && applied.preflight?.ok !== false
+        if (!applied.isPast) this.#store.say({ tone, text: isWell ? `条目已更新并重写配置文件：${text}` : text })
         await this.#store.refresh()
       }, PREFLIGHT_PATIENCE_MS)
       if (!applied) return

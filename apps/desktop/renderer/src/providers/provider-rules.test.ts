@@ -21,6 +21,7 @@ const preflight = (detail: string, ok = false, transient = false): ProviderSwitc
 it.each<[string, ProviderSwitchAnswer, string, string]>([
   ['a switch that failed', { ok: false, detail: '写不进去' }, 'bad', '写不进去'],
   ['a model that answers', preflight('', true), 'good', '已切换；预检通过：模型「m」可调用'],
+  ['what else changes', { ok: true, detail: '已切换；对话也会', also: '；对话也会' }, 'warn', '已切换；对话也会'],
   ['a gateway that stumbles', preflight('稍后', false, true), 'warn', '配置已写入；模型「m」预检遇到临时问题：稍后'],
   [
     'an address behind a proxy',

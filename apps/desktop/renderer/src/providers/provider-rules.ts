@@ -69,9 +69,10 @@ export function isPassing(preflight: NonNullable<ProviderSwitchAnswer['preflight
 }
 
 export function describeActivation({ ok, detail, also = '', preflight }: ProviderSwitchAnswer): Message {
-  if (!preflight) return { tone: ok ? 'good' : 'bad', text: detail }
+  const done = also ? 'warn' : 'good'
+  if (!preflight) return { tone: ok ? done : 'bad', text: detail }
   const model = `模型「${preflight.model ?? ''}」`
-  if (preflight.ok) return { tone: 'good', text: `${detail}；预检通过：${model}可调用` }
+  if (preflight.ok) return { tone: done, text: `${detail}；预检通过：${model}可调用` }
   return isPassing(preflight)
     ? { tone: 'warn', text: `配置已写入${also}；${model}预检遇到临时问题：${preflight.detail}` }
     : { tone: 'bad', text: `配置已写入${also}，但${model}不可用：${preflight.detail}` }
