@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { compareNames } from '@kelvaron/shared'
+import { isFolder } from '../kit/folder-look.ts'
 
 interface DirEntry {
   readonly name: string
@@ -52,8 +53,9 @@ function listFolder(folder: string): DirListing {
     return { path: folder, entries: [{ name: basename(folder), path: folder, isDir: false }] }
   }
   const folders = readdirSync(folder, { withFileTypes: true })
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .map((entry) => ({ name: entry.name, path: join(folder, entry.name), isDir: true }))
+    .filter((entry) => entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name))))
+    .filter(({ name }) => !name.startsWith('.'))
+    .map(({ name }) => ({ name, path: join(folder, name), isDir: true }))
     .sort((a, b) => compareNames(a.name, b.name))
   return { path: folder, entries: [...rowsAbove(folder), ...folders] }
 }
