@@ -24,11 +24,21 @@ export type TaskStatus = ReadBy<typeof taskStatus>
 const taskQueueStatus = oneOf('idle', 'running', 'paused', 'stopped')
 export type TaskQueueStatus = ReadBy<typeof taskQueueStatus>
 
-const taskBlockedReason = oneOf('permission', 'cli_busy', 'manual')
-export type TaskBlockedReason = ReadBy<typeof taskBlockedReason>
-
 /** What exactly a queue waits for, so that its user knows what to do. */
-const taskWaitsFor = oneOf('answer', 'panel', 'draft', 'letters', 'enter', 'program', 'sleep', 'edit', 'start', 'work')
+const taskWaitsFor = oneOf(
+  'answer',
+  'panel',
+  'draft',
+  'letters',
+  'enter',
+  'program',
+  'sleep',
+  'edit',
+  'start',
+  'work',
+  /** Its user has paused it. */
+  'resume',
+)
 export type TaskWaitsFor = ReadBy<typeof taskWaitsFor>
 
 export const taskImageRef = record({
@@ -156,8 +166,6 @@ export const taskQueueState = openRecord({
   items: listOf(taskItem),
   status: otherwise(taskQueueStatus, 'idle'),
   currentTaskId: maybe(text),
-  blockedReason: maybe(taskBlockedReason),
-  /** Counts only together with the reason. */
   waitsFor: maybe(taskWaitsFor),
   updatedAt: amountOrZero,
 })

@@ -109,8 +109,8 @@ export function leftOf({ tasks, done, isOutdated }: PlanProgress): { readonly le
  * A question, but also a text in the agent's box that nobody has sent: until he comes nothing goes on. Who is changing a
  * task hears of that elsewhere, and not while he is at it.
  */
-function waitsForUser({ status, blockedReason, waitsFor }: TaskQueueState): boolean {
-  return status === 'running' && blockedReason !== undefined && blockedReason !== 'cli_busy' && waitsFor !== 'edit'
+function waitsForUser({ status, waitsFor }: TaskQueueState): boolean {
+  return status === 'running' && waitsFor !== undefined && !['start', 'work', 'edit'].includes(waitsFor)
 }
 
 function isFinal(status: TaskStatus): boolean {

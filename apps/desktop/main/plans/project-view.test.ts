@@ -41,7 +41,7 @@ test('each saved terminal leads to its project and shows its own agents; no proj
   ]
   const queues: Record<string, object> = {
     t1: { items: [{ status: 'executing' }] },
-    t2: { items: [{ status: 'done' }], blockedReason: 'permission' },
+    t2: { items: [{ status: 'done' }], waitsFor: 'answer' },
   }
   const view = projectSessions({
     projects,

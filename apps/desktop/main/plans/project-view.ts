@@ -39,12 +39,13 @@ export function projectSessions(deps: ProjectViewDeps) {
     const isAt = (status: string) => (state: (typeof queues)[number]) =>
       state?.items.some((task) => task.status === status) === true
     const isReviewed = isAt('needs_review')
+    const isHeldUp = (state: (typeof queues)[number]) => state?.waitsFor === 'answer' || state?.waitsFor === 'panel'
     const root = row.projectId && projects.projectGet(row.projectId)?.root
     return {
       ...row,
       terminals: sessionIds.length,
       running: queues.filter(isAt('executing')).length,
-      blocked: queues.filter((state) => isReviewed(state) || state?.blockedReason === 'permission').length,
+      blocked: queues.filter((state) => isReviewed(state) || isHeldUp(state)).length,
       exists: !row.projectId || (Boolean(root) && existsSync(root || '')),
     }
   }

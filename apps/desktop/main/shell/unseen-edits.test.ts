@@ -20,7 +20,7 @@ test.each([
   })
   const items = [{ title: '写测试', status: 'queued', correction: { title: '写' } }]
   const state = { sessionId: 'tsh_1', items, status: 'running' } as unknown as TaskQueueState
-  const waiting: TaskQueueState = { ...state, blockedReason: 'manual', waitsFor: 'edit' }
+  const waiting: TaskQueueState = { ...state, waitsFor: 'edit' }
   for (const next of [state, waiting, waiting]) see('tsh_1', next)
   expect(told).toEqual(Array(count).fill('后端 · api 在等你改完任务'))
   see('tsh_1', state)

@@ -33,9 +33,9 @@ export function tellOfUnseenEdits(options: {
     }
   }
   taskWindow.turnedAway.add(look)
-  return (sessionId, { items, status, blockedReason, waitsFor }) => {
+  return (sessionId, { items, waitsFor }) => {
     const next = items.find((task) => task.status === 'queued')
-    if (status !== 'running' || blockedReason === undefined || waitsFor !== 'edit' || !next?.correction) {
+    if (waitsFor !== 'edit' || !next?.correction) {
       waiting.delete(sessionId)
     } else if (!waiting.has(sessionId)) {
       waiting.set(sessionId, { task: next, isTold: false })

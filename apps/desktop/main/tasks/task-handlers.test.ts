@@ -57,7 +57,7 @@ test.each<[string, (window: MemoryWindow) => void]>([
   stage.finish('tsh_1')
   await vi.advanceTimersByTimeAsync(5000)
   const { queue } = stage
-  expect(queue.taskQueueGet('tsh_1')).toMatchObject({ blockedReason: 'manual', waitsFor: 'edit' })
+  expect(queue.taskQueueGet('tsh_1').waitsFor).toBe('edit')
   tasksInEdit([items[2]!.id], window)
   await vi.advanceTimersByTimeAsync(5000)
   expect(statuses(queue.taskQueueGet('tsh_1'))).toEqual(['a:done', 'b:executing', 'c:queued'])

@@ -17,6 +17,7 @@ import type { TaskItem } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { storeDamaged } from '../kit/json-store.ts'
 import { queueStage, statuses } from './queue-stage.test-support.ts'
+import { slimTaskStateForBridge } from './task-state-delivery.ts'
 
 let folder: string
 let store: string
@@ -209,6 +210,17 @@ test('what its user adds in a terminal that a plan has opened comes back to him,
   queue.taskQueueApplyPresetBinds({})
   queue.flushTaskQueue()
   expect(rowIds()).toEqual(['tsh_1', 'tsh_2'])
+})
+
+test('the file says in the words of all versions why a queue stands; at the next start it no longer does', () => {
+  const first = nextRun()
+  first.terminal('tsh_a', { isCovered: true })
+  first.queue.taskQueueAdd('tsh_a', { title: 'one' })
+  first.queue.flushTaskQueue()
+  const state = inStore((database) => database.prepare('SELECT state FROM task_queues').get()?.state)
+  expect(JSON.parse(String(state))).toMatchObject({ status: 'running', blockedReason: 'manual', waitsFor: 'program' })
+  const told = slimTaskStateForBridge(nextRun().queue.taskQueuePeek('tsh_a')!)
+  expect([told.status, told.blockedReason, told.waitsFor]).toEqual(['running', undefined, undefined])
 })
 
 test('a terminal that was saved as a preset meanwhile finds its tasks, and its user decides whether they go on', () => {

@@ -4,6 +4,7 @@ import { hasLostEntries, storeDamaged } from '../kit/json-store.ts'
 import { logOf } from '../kit/log.ts'
 import { hydrateLoadedQueue } from './task-queue-evidence.ts'
 import type { QueueIdentity } from './task-queue-identity.ts'
+import { blockedReasonOf } from './task-queue-rules.ts'
 import { archiveLegacyJson, type QueueChanges, readLegacyJson, TaskQueueStore } from './task-queue-store.ts'
 import type { QueueTable } from './task-queue-table.ts'
 
@@ -135,7 +136,7 @@ export class QueueArchive {
         .filter((state) => this.#savedStates.get(state.sessionId) !== state)
         .map((state) => ({
           sessionId: state.sessionId,
-          state: JSON.stringify(state),
+          state: JSON.stringify({ ...state, blockedReason: blockedReasonOf(state) }),
           updatedAt: state.updatedAt,
         })),
       goneRows: [...this.#savedStates.keys()].filter((sessionId) => !states.has(sessionId)),

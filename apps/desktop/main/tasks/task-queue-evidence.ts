@@ -201,6 +201,6 @@ export function sanitizeOnResume(state: TaskQueueState, now: number): TaskQueueS
     }),
     status,
     currentTaskId: undefined,
-    blockedReason: status === 'paused' ? 'manual' : undefined,
+    waitsFor: status === 'paused' ? 'resume' : undefined,
   }
 }

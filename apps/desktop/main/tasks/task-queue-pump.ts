@@ -4,7 +4,6 @@ import {
   type CliPermissionEvent,
   cliKeyFromCommand,
   type Outcome,
-  type TaskBlockedReason,
   type TaskItem,
   type TaskQueueState,
   type TaskWaitsFor,
@@ -65,20 +64,6 @@ const TERMINAL_CLOSED = '终端会话已关闭'
 const NEVER_STARTED = `CLI 一直没启动起来（${CLI_BOOT_WAIT_MS / 1000}s 内没有任何输出），任务未执行。请检查这个会话/预设的启动命令（例如 \`claude -c\` 在没有历史会话的目录里会直接退出），或在终端里手动确认。`
 const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空的），任务未执行。请在终端里看一下它的状态，然后重试。'
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
-
-/** The same in the words that phones know. */
-const REASONS: Readonly<Record<TaskWaitsFor, TaskBlockedReason>> = {
-  answer: 'permission',
-  panel: 'permission',
-  start: 'cli_busy',
-  work: 'cli_busy',
-  draft: 'manual',
-  letters: 'manual',
-  enter: 'manual',
-  program: 'manual',
-  edit: 'manual',
-  sleep: 'manual',
-}
 
 export type QueueTerminals = SubmissionTerminals &
   Pick<
@@ -161,15 +146,15 @@ export class TaskPump {
     if (!state || !this.#isFollowed(state)) return
     const current = currentTask(state)
     if (current) {
-      if (state.status === 'paused') this.#holdOnPermission(state, current)
+      if (state.status === 'paused') this.#showWait(state, current)
       else if (!this.#terminals.shellStreamGetKind(sessionId)) this.#abandon(state, current, TERMINAL_CLOSED)
       else if (this.#hasAgentLeft(sessionId)) this.onTaskDone(sessionId, current.id)
-      else this.#holdOnPermission(state, current)
+      else this.#showWait(state, current)
       return
     }
     const next = state.items.find((task) => task.status === 'queued')
     if (!next) {
-      this.#table.emit({ ...state, status: 'idle', currentTaskId: undefined, blockedReason: undefined })
+      this.#table.emit({ ...state, status: 'idle', currentTaskId: undefined, waitsFor: undefined })
       return
     }
     if (this.#mayWrite(state, next)) this.#execute(state, next)
@@ -264,10 +249,7 @@ export class TaskPump {
 
   /** Answers false, as everything that keeps a task from being written. */
   #markBlocked(state: TaskQueueState, waitsFor: TaskWaitsFor): false {
-    const blockedReason = REASONS[waitsFor]
-    if (state.blockedReason !== blockedReason || state.waitsFor !== waitsFor) {
-      this.#table.emit({ ...state, blockedReason, waitsFor })
-    }
+    if (state.waitsFor !== waitsFor) this.#table.emit({ ...state, waitsFor })
     return false
   }
 
@@ -286,7 +268,7 @@ export class TaskPump {
   /** Later tasks stay queued: whatever stopped this one would stop them too. */
   #stopWith(state: TaskQueueState, task: TaskItem, reason: string): void {
     const aborted: TaskItem = { ...task, status: 'aborted', finishedAt: Date.now(), result: reason }
-    const next = { ...replaceTask(state, aborted), currentTaskId: undefined, blockedReason: undefined }
+    const next = { ...replaceTask(state, aborted), currentTaskId: undefined, waitsFor: undefined }
     // its agent may have ended, and is then started once more
     this.#table.runtime(state.sessionId).wasReady = false
     this.#table.emit({ ...next, status: 'stopped' })
@@ -315,7 +297,7 @@ export class TaskPump {
       // what was done before a crash must not be done again
       ...(next.interruptedAt && { resumedAt: Date.now() }),
     }
-    this.#table.emit({ ...replaceTask(state, task), currentTaskId: task.id, blockedReason: undefined })
+    this.#table.emit({ ...replaceTask(state, task), currentTaskId: task.id, waitsFor: undefined })
     // whoever heard of it may have stopped it already
     if (this.#current(sessionId)?.id !== task.id) return
 
@@ -393,7 +375,7 @@ export class TaskPump {
       log.info(`记下执行输出：${taskId}（来源 ${answer.source}，${resultDetail.length} 字）`)
     }
     this.#table.runtime(sessionId).settleUntil = steadyNow() + NEXT_TASK_SETTLE_MS
-    const next = { ...replaceTask(state, done), currentTaskId: undefined, blockedReason: undefined }
+    const next = { ...replaceTask(state, done), currentTaskId: undefined, waitsFor: undefined }
     this.#table.emit(next)
     this.#reportEnd(next, done)
     this.pump(sessionId)
@@ -426,41 +408,36 @@ export class TaskPump {
       return
     }
     const current = currentTask(state)
-    if (current) this.#holdOnPermission(state, current)
+    if (current) this.#showWait(state, current)
   }
 
-  /** Shows that a running task waits for the user's answer. The answer itself is given elsewhere. */
-  #holdOnPermission(state: TaskQueueState, task: TaskItem): void {
-    const now = steadyNow()
+  /** Shows what the running task waits for, if anything. A question is answered elsewhere. */
+  #showWait(state: TaskQueueState, task: TaskItem): void {
     const { sessionId } = state
-    const ownReason = state.status === 'paused' ? 'manual' : undefined
+    const { autoGraceUntil, taskBegunAt } = this.#table.runtime(sessionId)
+    const isAsked = this.#sensing.agent(sessionId).waitsForAnswer
+    const now = steadyNow()
+    if (isAsked && (now < autoGraceUntil || now - taskBegunAt < PERMISSION_GRACE_MS)) return
+    const status = isAsked ? 'needs_review' : 'executing'
+    const waitsFor = this.#currentWait(state)
+    if (task.status === status && state.waitsFor === waitsFor) return
+    this.#table.emit({ ...replaceTask(state, { ...task, status }), waitsFor })
+  }
+
+  /** What keeps the running task, or the queue behind it, from going on. */
+  #currentWait({ sessionId, status }: TaskQueueState): TaskWaitsFor | undefined {
     const agent = this.#sensing.agent(sessionId)
-    if (!agent.waitsForAnswer) {
-      const isAsleep = this.#table.runtime(sessionId).isAgentAsleep
-      const heldBy = isAsleep ? 'sleep' : this.#submissions.heldBy(sessionId)
-      if (heldBy) this.#markBlocked(replaceTask(state, { ...task, status: 'executing' }), heldBy)
-      else if (task.status === 'needs_review' || state.blockedReason !== ownReason) {
-        this.#table.emit({ ...replaceTask(state, { ...task, status: 'executing' }), blockedReason: ownReason })
-      }
-      return
-    }
     // some show their question, and take no answer before their user has sent or deleted what he has begun to write
-    const waitsFor = agent.boxText === '' ? 'answer' : 'draft'
-    if (now < this.#table.runtime(sessionId).autoGraceUntil) return
-    if (now - this.#table.runtime(sessionId).taskBegunAt < PERMISSION_GRACE_MS) return
-    if (task.status === 'needs_review' && state.blockedReason === 'permission' && state.waitsFor === waitsFor) return
-    this.#table.emit({
-      ...replaceTask(state, { ...task, status: 'needs_review' }),
-      blockedReason: 'permission',
-      waitsFor,
-    })
+    if (agent.waitsForAnswer) return agent.boxText === '' ? 'answer' : 'draft'
+    if (this.#table.runtime(sessionId).isAgentAsleep) return 'sleep'
+    return this.#submissions.heldBy(sessionId) ?? (status === 'paused' ? 'resume' : undefined)
   }
 
   /** Ends the running task by the user's wish; `interrupt`: the agent stops working on it too. */
   abortCurrent(state: TaskQueueState, result: string, interrupt: boolean): TaskQueueState {
     this.#sensing.disarmCliTask(state.sessionId)
     const task = findTask(state, state.currentTaskId)
-    const next = { ...state, currentTaskId: undefined, blockedReason: undefined }
+    const next = { ...state, currentTaskId: undefined, waitsFor: undefined }
     if (!task || !isExecuting(task)) return next
     if (interrupt) this.#submissions.interrupt(state.sessionId, task.id)
     return replaceTask(next, { ...task, status: 'aborted', finishedAt: Date.now(), result })

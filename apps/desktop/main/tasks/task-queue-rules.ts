@@ -8,6 +8,7 @@ import {
   type TaskInput,
   type TaskItem,
   type TaskQueueState,
+  type TaskWaitsFor,
   titleFromText,
 } from '@kelvaron/shared'
 
@@ -23,6 +24,27 @@ export const ENDED_BY_USER = {
   untracked: '队列已停止（任务仍在终端里继续跑，不再跟踪）',
   skipped: '已跳过',
 } as const
+
+/** What a queue waits for, in the words that phones and other versions know. */
+const BLOCKED_REASONS = {
+  answer: 'permission',
+  panel: 'permission',
+  start: 'cli_busy',
+  work: 'cli_busy',
+  draft: 'manual',
+  letters: 'manual',
+  enter: 'manual',
+  program: 'manual',
+  edit: 'manual',
+  sleep: 'manual',
+  resume: 'manual',
+} as const satisfies Readonly<Record<TaskWaitsFor, string>>
+
+export function blockedReasonOf({ items, waitsFor }: TaskQueueState) {
+  // the draft keeps its user from answering a question
+  if (waitsFor === 'draft' && items.some(({ status }) => status === 'needs_review')) return 'permission'
+  return waitsFor && BLOCKED_REASONS[waitsFor]
+}
 
 export function makeEmpty(sessionId: string, now: number): TaskQueueState {
   return { sessionId, items: [], status: 'idle', updatedAt: now }
@@ -217,5 +239,5 @@ export function markDoneByHand(
   })
   if (!changed) return undefined
   const isOver = !state.currentTaskId && !items.some((task) => task.status === 'queued') && state.status !== 'stopped'
-  return isOver ? { ...state, items, status: 'idle', blockedReason: undefined } : { ...state, items }
+  return isOver ? { ...state, items, status: 'idle', waitsFor: undefined } : { ...state, items }
 }

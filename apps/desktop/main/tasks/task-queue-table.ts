@@ -68,8 +68,7 @@ export class QueueTable {
   emit(state: TaskQueueState): void {
     // it also tells two states of one moment apart
     const updatedAt = Math.max(Date.now(), (this.#states.get(state.sessionId)?.updatedAt ?? 0) + 1)
-    const waitsFor = state.blockedReason && state.waitsFor
-    const published = { ...state, waitsFor, updatedAt }
+    const published = { ...state, updatedAt }
     this.#states.set(state.sessionId, published)
     // first of all it must be saved, whatever the receivers do
     this.changed.emit(false)

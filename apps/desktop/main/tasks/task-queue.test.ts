@@ -1,6 +1,7 @@
 import { read, taskInput } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { queueStage, type StageTerminal, statuses } from './queue-stage.test-support.ts'
+import { slimTaskStateForBridge } from './task-state-delivery.ts'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000_000 })
@@ -152,11 +153,12 @@ describe('feeding', () => {
     queue.taskQueueAdd(T, { title: 'a' })
     await vi.advanceTimersByTimeAsync(2000)
     expect(written).toEqual([])
-    expect(queue.taskQueueGet(T)).toMatchObject({ ...(reason && { blockedReason: reason, waitsFor }) })
+    const told = slimTaskStateForBridge(queue.taskQueueGet(T))
+    expect([told.blockedReason, told.waitsFor], 'in the phone’s words, and in ours').toEqual([reason, waitsFor])
     terminal(T, after)
     await vi.advanceTimersByTimeAsync(2000)
     expect(list()).toEqual(['a:executing'])
-    expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+    expect(queue.taskQueueGet(T).waitsFor).toBeUndefined()
   })
 
   test('goes on when the system’s clock is set back', async () => {
@@ -294,11 +296,11 @@ describe('feeding', () => {
     looksFinished(T)
     await vi.advanceTimersByTimeAsync(20_000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
-    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'sleep' })
+    expect(queue.taskQueueGet(T).waitsFor).toBe('sleep')
     expect(armed.size).toBe(1)
     terminal(T, { presence: 'there' })
     await vi.advanceTimersByTimeAsync(6000)
-    expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+    expect(queue.taskQueueGet(T).waitsFor).toBeUndefined()
 
     terminal(T, { presence: 'gone' })
     await vi.advanceTimersByTimeAsync(4000)
@@ -350,18 +352,20 @@ describe('feeding', () => {
 
   test('shows also in a paused queue that its running task waits for permission', async () => {
     const { queue, terminal, list } = started('a', 'b')
+    const told = () => slimTaskStateForBridge(queue.taskQueueGet(T))
     queue.taskQueuePause(T)
-    terminal(T, { waitsForAnswer: true })
+    terminal(T, { waitsForAnswer: true, boxText: '' })
     await vi.advanceTimersByTimeAsync(3000)
     expect(list()).toEqual(['a:needs_review', 'b:queued'])
-    expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'permission' })
+    expect(told()).toMatchObject({ status: 'paused', blockedReason: 'permission', waitsFor: 'answer' })
     terminal(T, { boxText: 'and th' })
     await vi.advanceTimersByTimeAsync(1000)
-    expect(queue.taskQueueGet(T).waitsFor, 'the agent takes no answer before that is sent or deleted').toBe('draft')
+    // the agent takes no answer before that is sent or deleted
+    expect(told()).toMatchObject({ blockedReason: 'permission', waitsFor: 'draft' })
     terminal(T, { waitsForAnswer: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
-    expect(queue.taskQueueGet(T)).toMatchObject({ status: 'paused', blockedReason: 'manual' })
+    expect(told()).toMatchObject({ status: 'paused', blockedReason: 'manual', waitsFor: 'resume' })
   })
 
   test('shows that a running task waits for permission, unless prompts are answered automatically', async () => {
@@ -370,7 +374,7 @@ describe('feeding', () => {
     terminal(T, { waitsForAnswer: true })
     prompt(T)
     expect(list()).toEqual(['a:needs_review'])
-    expect(queue.taskQueueGet(T).blockedReason).toBe('permission')
+    expect(queue.taskQueueGet(T).waitsFor).toBe('answer')
     terminal(T, { waitsForAnswer: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])
@@ -404,14 +408,14 @@ describe('Enter', () => {
     terminal(T, { types: true, typedText: 'he', ...box })
     await vi.advanceTimersByTimeAsync(60_000)
     expect(written).toHaveLength(1)
-    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'letters' })
+    expect(queue.taskQueueGet(T).waitsFor).toBe('letters')
     armed.clear()
     terminal(T, { types: true, typedText: '' })
     await vi.advanceTimersByTimeAsync(5000)
     expect(written.slice(1)).toEqual([ENTER])
     // the time for its first sign of work begins now
     expect(armed.has(T)).toBe(true)
-    expect(queue.taskQueueGet(T).blockedReason).toBeUndefined()
+    expect(queue.taskQueueGet(T).waitsFor).toBeUndefined()
   })
 
   test('isn’t for what its user writes next, who has sent the text himself', async () => {
@@ -436,7 +440,7 @@ describe('Enter', () => {
     terminal(T, { hasUnsentInput: true, boxLines: ['请完成', 'a'] })
     await vi.advanceTimersByTimeAsync(600_000)
     expect(written.slice(1)).toEqual([ENTER])
-    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'enter' })
+    expect(queue.taskQueueGet(T).waitsFor).toBe('enter')
     terminal(T, { boxLines: ['请完成', 'a', ''] })
     await vi.advanceTimersByTimeAsync(600_000)
     expect(written.slice(1)).toEqual([ENTER, ENTER])
@@ -486,7 +490,7 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(600_000)
     expect((await queue.taskQueueRunCommand(T, '/clear')).ok).toBe(false)
     expect(written).toEqual([])
-    expect(queue.taskQueueGet(T).blockedReason).toBe('manual')
+    expect(queue.taskQueueGet(T).waitsFor).toBe('program')
     terminal(T, { presence: 'there', isCovered: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])
@@ -509,7 +513,7 @@ describe('Enter', () => {
     await vi.advanceTimersByTimeAsync(600_000)
     expect((await queue.taskQueueRunCommand(T, '/clear')).ok).toBe(false)
     expect(written).toEqual([])
-    expect(queue.taskQueueGet(T)).toMatchObject({ blockedReason: 'manual', waitsFor: 'draft' })
+    expect(queue.taskQueueGet(T).waitsFor).toBe('draft')
     terminal(T, { hasUnsentInput: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(list()).toEqual(['a:executing'])

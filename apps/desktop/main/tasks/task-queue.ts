@@ -276,7 +276,7 @@ export class TaskQueue {
   taskQueuePause(sessionId: string): TaskQueueState {
     return this.#change(
       sessionId,
-      (state) => state.status === 'running' && { ...state, status: 'paused', blockedReason: 'manual' },
+      (state) => state.status === 'running' && { ...state, status: 'paused', waitsFor: 'resume' },
     )
   }
 
@@ -360,7 +360,7 @@ export class TaskQueue {
   #run(sessionId: string, mayRun: (state: TaskQueueState) => boolean): TaskQueueState {
     const state = this.taskQueueGet(sessionId)
     if (!mayRun(state)) return state
-    this.#table.emit({ ...state, status: 'running', blockedReason: undefined })
+    this.#table.emit({ ...state, status: 'running', waitsFor: undefined })
     this.#pump.pump(sessionId)
     return this.taskQueueGet(sessionId)
   }
@@ -369,7 +369,7 @@ export class TaskQueue {
   #queueAgain(sessionId: string, task: TaskItem): TaskQueueState {
     this.#change(sessionId, (state) => {
       const next = replaceTask(holdBehindFailure(state, findTask(state, task.id)), task)
-      return state.status === 'paused' ? { ...next, status: 'running', blockedReason: undefined } : next
+      return state.status === 'paused' ? { ...next, status: 'running', waitsFor: undefined } : next
     })
     this.#goOn(sessionId)
     return this.taskQueueGet(sessionId)

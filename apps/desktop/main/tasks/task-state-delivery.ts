@@ -2,6 +2,7 @@ import { cutText, isOver, type TaskAnchorState, type TaskItem, type TaskQueueSta
 import type { HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 import type { QueueFollowers } from './queue-followers.ts'
+import { blockedReasonOf } from './task-queue-rules.ts'
 
 /** As much of a text as the phone's list shows. */
 const PHONE_TEXT_MAX = 120
@@ -57,10 +58,10 @@ export function deliverDesktopTaskState(
  * The relay refuses large frames: the phone gets lists without results and reads one task's whole record on demand. What
  * is over gathers for months; of that it gets the newest.
  */
-export function slimTaskStateForBridge(state: TaskQueueState): TaskQueueState {
+export function slimTaskStateForBridge(state: TaskQueueState) {
   const firstKept = state.items.length - PHONE_TASKS_MAX
   const items = state.items.filter((task, index) => index >= firstKept || !isOver(task))
-  return { ...state, items: items.map(slimTask) }
+  return { ...state, items: items.map(slimTask), blockedReason: blockedReasonOf(state) }
 }
 
 function slimTask(task: TaskItem): TaskItem {

@@ -1,4 +1,4 @@
-import { shorten, type TaskItem, type TaskQueueState } from '@kelvaron/shared'
+import { shorten, type TaskItem, type TaskWaitsFor } from '@kelvaron/shared'
 import { Button } from '../widgets/Button.tsx'
 import { ConfirmDialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
@@ -41,45 +41,44 @@ export function DeleteQuestion({ ticked, over, onConfirm, onCancel }: DeleteQues
 }
 
 interface BlockedNoticeProps {
-  readonly queue: TaskQueueState
+  readonly waitsFor: Exclude<TaskWaitsFor, 'resume'>
+  readonly items: readonly TaskItem[]
   readonly editedId: string | undefined
   /** Opens a task's edit form, or shows it where it is open. */
   readonly onEdit: (task: TaskItem) => void
 }
 
-export function BlockedNotice({ queue: { items, blockedReason, waitsFor }, editedId, onEdit }: BlockedNoticeProps) {
+export function BlockedNotice({ waitsFor, items, editedId, onEdit }: BlockedNoticeProps) {
+  if (waitsFor === 'start') return <Notice tone="busy">CLI 正在启动，队列中的任务将在它准备好后自动开始。</Notice>
+  if (waitsFor === 'work') {
+    return <Notice tone="busy">终端正在执行当前任务，队列中的任务将在其完成后自动开始。</Notice>
+  }
+  if (waitsFor !== 'edit') {
+    return <Notice tone="wait">队列卡住了：{WAITS_FOR_USER_TEXTS[waitsFor]} —— 请到终端处理，处理完自动继续。</Notice>
+  }
   const next = items.find(({ status }) => status === 'queued')
-  if (waitsFor === 'edit' && next && isOthersEdit(next)) {
+  if (!next) return null
+  const title = shorten(next.title, 20)
+  if (isOthersEdit(next)) {
     return (
       <Notice icon="pencil">
-        队列在等另一位用户改完「{shorten(next.title, 20)}」，他登录后可以继续改。暂停这条任务，后面的就会先执行。
+        队列在等另一位用户改完「{title}」，他登录后可以继续改。暂停这条任务，后面的就会先执行。
       </Notice>
     )
   }
-  if (waitsFor === 'edit' && next && !next.correction && next.id !== editedId) {
-    return <Notice icon="pencil">「{shorten(next.title, 20)}」正在编辑或转为定时任务，完成后队列自动继续。</Notice>
-  }
-  if (waitsFor === 'edit') {
-    return next ? (
-      <Notice
-        icon="pencil"
-        action={
-          <Button size="s" onClick={() => onEdit(next)}>
-            继续编辑
-          </Button>
-        }
-      >
-        队列在等你改完「{shorten(next.title, 20)}」，保存或取消后自动继续。
-      </Notice>
-    ) : null
-  }
-  if (waitsFor === 'start') return <Notice tone="busy">CLI 正在启动，队列中的任务将在它准备好后自动开始。</Notice>
-  if (blockedReason === 'cli_busy' || waitsFor === 'work') {
-    return <Notice tone="busy">终端正在执行当前任务，队列中的任务将在其完成后自动开始。</Notice>
+  if (!next.correction && next.id !== editedId) {
+    return <Notice icon="pencil">「{title}」正在编辑或转为定时任务，完成后队列自动继续。</Notice>
   }
   return (
-    <Notice tone="wait">
-      队列卡住了：{WAITS_FOR_USER_TEXTS[waitsFor ?? 'answer']} —— 请到终端处理，处理完自动继续。
+    <Notice
+      icon="pencil"
+      action={
+        <Button size="s" onClick={() => onEdit(next)}>
+          继续编辑
+        </Button>
+      }
+    >
+      队列在等你改完「{title}」，保存或取消后自动继续。
     </Notice>
   )
 }

@@ -337,8 +337,8 @@ export function TaskQueuePanel(props: TaskQueuePanelProps) {
           />
         ) : null}
         {isAlive ? null : <ClosedNotice />}
-        {queue && facts.blocked && isAlive ? (
-          <BlockedNotice queue={queue} editedId={editedId} onEdit={showForm} />
+        {facts.waitsFor && isAlive ? (
+          <BlockedNotice waitsFor={facts.waitsFor} items={items} editedId={editedId} onEdit={showForm} />
         ) : null}
         {facts.standsPaused && isAlive ? <PausedNotice /> : null}
         {facts.stoppedBy && isAlive ? <StoppedNotice task={facts.stoppedBy} /> : null}

@@ -60,16 +60,21 @@ describe('what the queue allows', () => {
   test.each<[string, Partial<TaskQueueState>, object]>([
     [
       'stuck at a permission',
-      { blockedReason: 'permission', currentTaskId: 'now' },
-      { running: true, blocked: true, canResume: false, canSkip: true },
+      { waitsFor: 'answer', currentTaskId: 'now' },
+      { running: true, waitsFor: 'answer', canResume: false, canSkip: true },
     ],
     [
       'paused by hand',
-      { status: 'paused', blockedReason: 'manual', currentTaskId: 'now' },
-      { running: false, blocked: false, canResume: true, canSkip: false },
+      { status: 'paused', waitsFor: 'resume', currentTaskId: 'now' },
+      { running: false, waitsFor: undefined, canResume: true, canSkip: false },
+    ],
+    [
+      'paused, while its task waits for the user',
+      { status: 'paused', waitsFor: 'letters', currentTaskId: 'now' },
+      { waitsFor: 'letters', canResume: true, standsPaused: false },
     ],
     ['paused, and its task has ended', { status: 'paused' }, { canResume: true, standsPaused: true }],
-    ['between two tasks', {}, { running: true, blocked: false, canSkip: false }],
+    ['between two tasks', {}, { running: true, waitsFor: undefined, canSkip: false }],
   ])('%s', (_, state, facts) => {
     expect(queueFacts(queue(items, state), [])).toMatchObject(facts)
   })

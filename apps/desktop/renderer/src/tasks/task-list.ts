@@ -70,7 +70,7 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
   const running = queue?.status === 'running'
   const paused = queue?.status === 'paused'
   const standsStill = queue?.status === 'idle' || queue?.status === 'stopped'
-  const blocked = queue?.blockedReason !== undefined && (running || queue.blockedReason !== 'manual')
+  const waitsFor = queue?.waitsFor === 'resume' ? undefined : queue?.waitsFor
   const current = items.find(({ id }) => id === queue?.currentTaskId)
   const settledCount = items.filter(isSettled).length
   const over = items.filter(isOver)
@@ -84,11 +84,12 @@ export function queueFacts(queue: TaskQueueState | undefined, ticked: readonly s
   const canResume = paused && (isQueued || current !== undefined || held === 0)
   return {
     running,
-    blocked,
+    /** What keeps it from going on, other than its user's pause. */
+    waitsFor,
     canResume,
     /** Others wait, and the agent isn't what they wait for. */
-    standsPaused: paused && !blocked && isQueued,
-    canSkip: (running || blocked) && current !== undefined && isBusy(current),
+    standsPaused: paused && !waitsFor && isQueued,
+    canSkip: (running || waitsFor !== undefined) && current !== undefined && isBusy(current),
     settledCount,
     convertible,
     tickedOther,
