@@ -467,6 +467,19 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(written, ['command that the user chose', 'sends the command'], 'nothing is written into the shell')
   },
 
+  /** Some agents take words behind a command that they don't know for a message. The others say so, and so does Pelora. */
+  async unknown(stage) {
+    const terminal = await stage.open()
+    // some take a command for a message until they have wholly started
+    await terminal.add('热身')
+    await terminal.reach('热身: done')
+    const { ok } = await terminal.command('/users answers 500')
+    await terminal.add('整理笔记')
+    await terminal.reach('热身: done', '整理笔记: done')
+    arrivedOnce(stage, '整理笔记')
+    equal(stage.model.arrivals('/users answers 500'), ok ? 1 : 0)
+  },
+
   async tool(stage) {
     const { id, model } = await stage.addProvider('first')
     const other = await stage.addProvider('other')
