@@ -22,6 +22,8 @@ export interface Agent {
   readonly conversations: Conversations
   /** Of its slash commands, those that it takes while it works. Without this it takes any, or keeps them for later. */
   readonly commandsAtWork?: RegExp
+  /** Its words before the name of a slash command that it doesn't know. Without this it takes the line for a message. */
+  readonly unknownCommand?: string
   /** Lets each terminal have a process of its own. Without it all share one background server. */
   readonly ownProcessSwitch?: string
   readonly reports?: OwnReports

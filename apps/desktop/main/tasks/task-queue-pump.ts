@@ -3,7 +3,6 @@ import {
   type CliIdleState,
   type CliPermissionEvent,
   cliKeyFromCommand,
-  type Outcome,
   type TaskItem,
   type TaskQueueState,
   type TaskWaitsFor,
@@ -13,6 +12,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
+import { AgentCommands, type CommandTerminals } from './agent-commands.ts'
 import {
   AGENT_ENDED,
   LEFT_TO_USER,
@@ -66,6 +66,7 @@ const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 
 export type QueueTerminals = SubmissionTerminals &
+  CommandTerminals &
   Pick<
     Terminals,
     | 'shellStreamList'
@@ -87,6 +88,7 @@ export class TaskPump {
   readonly #sensing: PumpSensing
   readonly #submissions: TaskSubmissions
   readonly #taskEnded: TaskEndHandler
+  readonly commands: AgentCommands
   #ticker: NodeJS.Timeout | undefined
   /** Tasks that would go out with a text that their user is just changing. */
   inEdit: ReadonlySet<string> = new Set()
@@ -102,6 +104,7 @@ export class TaskPump {
       onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
       onEnter: (sessionId, taskId) => this.#arm(sessionId, taskId),
     })
+    this.commands = new AgentCommands(terminals, sensing, this.#submissions)
     table.published.add(() => this.#keepTicking())
   }
 
@@ -146,9 +149,9 @@ export class TaskPump {
     if (!state || !this.#isFollowed(state)) return
     const current = currentTask(state)
     if (current) {
-      if (state.status === 'paused') this.#showWait(state, current)
-      else if (!this.#terminals.shellStreamGetKind(sessionId)) this.#abandon(state, current, TERMINAL_CLOSED)
-      else if (this.#hasAgentLeft(sessionId)) this.onTaskDone(sessionId, current.id)
+      const isRunning = state.status === 'running'
+      if (isRunning && !this.#terminals.shellStreamGetKind(sessionId)) this.#abandon(state, current, TERMINAL_CLOSED)
+      else if (isRunning && this.#hasAgentLeft(sessionId)) this.onTaskDone(sessionId, current.id)
       else this.#showWait(state, current)
       return
     }
@@ -212,6 +215,7 @@ export class TaskPump {
       return this.#markBlocked(state, agent.isGettingReady ? 'start' : 'program')
     }
     if (next.correction || this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
+    if (this.commands.isSending(sessionId)) return false
     const box = this.#submissions.inputBox(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'draft') : box === 'free'
   }
@@ -241,10 +245,6 @@ export class TaskPump {
     const { sessionId } = state
     const agent = this.#sensing.agent(sessionId)
     return agent.presence === 'asleep' ? this.#markBlocked(state, 'sleep') : this.#refuse(state, next, whyGone(agent))
-  }
-
-  runCommand(sessionId: string, command: string): Promise<Outcome> {
-    return this.#submissions.runCommand(sessionId, command)
   }
 
   /** Answers false, as everything that keeps a task from being written. */

@@ -298,7 +298,7 @@ export class TaskQueue {
 
   /** A line for the agent itself, such as `/compact`: no task. */
   taskQueueRunCommand(sessionId: string, command: string): Promise<Outcome> {
-    return this.#pump.runCommand(sessionId, command)
+    return this.#pump.commands.run(sessionId, command)
   }
 
   /** For terminals that the application opens for its own work: they never share queues with the user's. */

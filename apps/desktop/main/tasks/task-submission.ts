@@ -1,5 +1,3 @@
-import type { Outcome } from '@kelvaron/shared'
-import { knownAgent } from '../agents/agents.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { AgentReading, Sensing } from '../sensing/sensing.ts'
@@ -9,9 +7,7 @@ import { isFromPrompt, PROMPT_ECHOES } from './task-prompt.ts'
 
 const log = logOf('TaskQueue')
 
-const REFUSED_AT_WORK = 'CLI 工作时不接受这个命令，等它忙完再发'
-
-const ENTER = '\r'
+export const ENTER = '\r'
 /** In the form in which agents tell it from Enter. */
 const CTRL_ENTER = '\x1b[13;5u'
 /**
@@ -45,17 +41,11 @@ const PASTES = 3
 const SLOW_READER_MS = 5000
 const NO_READER_MS = 120_000
 
+/** One that draws has drawn by then what its user has typed. */
+const SLOW_DRAWING_MS = 10_000
+
 /** A prompt came up before the key, or the agent was put to sleep: look again this often. */
 const POSTPONE_MS = 1000
-
-/** How agents say, before its name, that they don't know a command. */
-const UNKNOWN_COMMAND = ['Unknown command: ', "Unrecognized command '"]
-
-/** How long a command waits for a task whose text is just being sent. */
-const COMMAND_PATIENCE_MS = 10_000
-const COMMAND_CHECK_MS = 200
-/** An agent that hasn't read a command by then has lost it. */
-const UNREAD_COMMAND_MS = 60_000
 
 /** A turn that has just begun may miss the first Esc. */
 const STOP_CHECK_MS = 1500
@@ -73,12 +63,9 @@ export type SubmissionTerminals = Pick<
   | 'shellStreamPaste'
   | 'shellStreamPasteRead'
   | 'shellStreamIsPasteLost'
-  | 'shellStreamRunCommand'
-  | 'shellStreamGetKind'
   | 'shellStreamLastUserStdinAt'
   | 'shellStreamLineEnd'
   | 'shellStreamTypedText'
-  | 'shellStreamAgentInFront'
 >
 
 /** The queue that the tasks come from. */
@@ -98,7 +85,7 @@ interface Submission {
   startedAt: number
   /**
    * `pasted`: the text waits for Enter. `entered`: we don't know yet whether the agent has taken it. `stopping`: the user
-   * wants the agent to stop.
+   * wants the agent to stop, or its box is being cleared.
    */
   stage: 'pasted' | 'entered' | 'stopping'
   /** A prompt has come up since. Once it is answered, whatever was typed before it is read. */
@@ -136,8 +123,6 @@ export class TaskSubmissions {
   readonly #sensing: Pick<Sensing, 'agent'>
   readonly #source: TaskSource
   readonly #open = new Map<string, Submission>()
-  /** Terminals whose agent is yet to read a command. */
-  readonly #commands = new Set<string>()
   /** When our last text went into the box of a terminal. */
   readonly #lastPastes = new Map<string, number>()
 
@@ -164,119 +149,41 @@ export class TaskSubmissions {
   /** Whether a new text would stand alone in the input box. `draft`: the user has begun a message there. */
   inputBox(sessionId: string): 'free' | 'taken' | 'draft' {
     const stage = this.#open.get(sessionId)?.stage
-    if (stage === 'pasted' || stage === 'stopping' || this.#commands.has(sessionId)) return 'taken'
+    if (stage === 'pasted' || stage === 'stopping') return 'taken'
     const agent = this.#sensing.agent(sessionId)
     if (!agent.hasUnsentInput) return this.#hasUndrawn(sessionId) ? 'taken' : 'free'
     // our Enter may still be on its way
     if (stage === 'entered') return 'taken'
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
-    const pastedAt = this.#lastPastes.get(sessionId)
+    const pastedAt = this.#lastPastes.get(sessionId) ?? 0
     // whoever has stopped the agent has typed, but no text; otherwise he has fetched the old task himself
-    const wasOnlyStopped = () => agent.wasStopped && this.#terminals.shellStreamTypedText(sessionId) === ''
-    const isGivenBack =
-      pastedAt !== undefined && (typedAt <= pastedAt || wasOnlyStopped()) && isFromPrompt(agent.boxText)
-    if (!isGivenBack) {
-      const isDraft = Math.max(typedAt, pastedAt ?? 0) > 0 && agent.hasInputBox
-      return isDraft || steadyNow() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
+    const isUntouched =
+      typedAt <= pastedAt || (agent.wasStopped && this.#terminals.shellStreamTypedText(sessionId) === '')
+    if (pastedAt > 0 && isUntouched && isFromPrompt(agent.boxText)) {
+      // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
+      this.#lastPastes.delete(sessionId)
+      this.clearBox(sessionId, 'clears a prompt that the agent gave back')
+      return 'taken'
     }
-    // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
-    this.#lastPastes.delete(sessionId)
-    this.#clear(this.#begin(sessionId, '', 'stopping'), 'clears a prompt that the agent gave back')
-    return 'taken'
+    const isDraft = Math.max(typedAt, pastedAt) > 0 && agent.hasInputBox
+    return isDraft || steadyNow() - typedAt < DRAFT_GUARD_MS ? 'draft' : 'free'
   }
 
-  /** Sends the agent a line such as `/compact`, which must neither join what stands in its box nor answer a question. */
-  async runCommand(sessionId: string, command: string): Promise<Outcome> {
-    // nobody could see that it was read
-    if (command.trim() === '') return { ok: false, error: '未提供命令' }
-    const since = steadyNow()
-    while (this.#terminals.shellStreamGetKind(sessionId)) {
-      const agent = this.#sensing.agent(sessionId)
-      if (agent.hasDialog) return { ok: false, error: 'CLI 正在等你回答，先处理它的提问' }
-      const { presence } = agent
-      if (presence === 'asleep') return { ok: false, error: 'CLI 被 Ctrl+Z 挂起了，先输入 fg 让它继续' }
-      if (presence === 'gone') return { ok: false, error: 'CLI 没有在运行' }
-      if (agent.isCovered || presence === 'replaced') {
-        return { ok: false, error: '看不到 CLI 的输入框，终端里可能开着别的程序' }
-      }
-      const box = this.#draft(sessionId) ?? this.inputBox(sessionId)
-      if (box === 'free' && this.#refuses(sessionId, command)) return { ok: false, error: REFUSED_AT_WORK }
-      if (box === 'free') return { ok: await this.#sendCommand(sessionId, command) }
-      if (box === 'draft' || steadyNow() - since > COMMAND_PATIENCE_MS) {
-        return { ok: false, error: '终端的输入框里还有没发送的文字' }
-      }
-      await new Promise((resolve) => setTimeout(resolve, COMMAND_CHECK_MS).unref())
-    }
-    return { ok: false }
-  }
-
-  /** An Enter that the agent reads only later would answer whatever it asks until then. False: there is no such command. */
-  #sendCommand(sessionId: string, command: string): boolean | Promise<boolean> {
-    // with words behind it, what reads like a command may be a task: `/users answers 500`
-    const [, name] = /^(\/\S+)\s+\S/.exec(command) ?? []
-    const refusals = name ? UNKNOWN_COMMAND.map((words) => words + name) : []
-    const before = this.#sensing.agent(sessionId)
-    const echoes = countEchoes(before, [command])
-    const refused = countEchoes(before, refusals)
-    if (!this.#terminals.shellStreamRunCommand(sessionId, command)) return false
-    const sentAt = steadyNow()
-    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
-    const { promise: isKnown, resolve } = Promise.withResolvers<boolean>()
-    this.#commands.add(sessionId)
-    const look = setInterval(() => {
-      const agent = this.#sensing.agent(sessionId)
-      const isRead = stands(agent, { echoes }, [command])
-      // whoever types now has sent it himself, or would have his own text sent
-      const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
-      const isGone = agent.presence === 'gone'
-      const isLate = steadyNow() - sentAt > UNREAD_COMMAND_MS
-      const isOver = isTouched || isGone || isLate || agent.hasDialog
-      if (!isRead && !isOver) return
-      clearInterval(look)
-      this.#terminals.shellStreamPasteRead(sessionId)
-      if (!isOver) this.#terminals.shellStreamStdin(sessionId, ENTER, 'sends the command')
-      const end = () => {
-        this.#commands.delete(sessionId)
-        const isRefused = countEchoes(this.#sensing.agent(sessionId), refusals) > refused
-        if (isRefused) this.#clearRefused(sessionId, command, typedAt)
-        resolve(!isRefused)
-      }
-      if (isOver || !name) end()
-      else setTimeout(end, ENTER_CHECK_MS).unref()
-    }, COMMAND_CHECK_MS).unref()
-    return name ? isKnown : true
-  }
-
-  /** Some agents give back a command that they don't know. */
-  #clearRefused(sessionId: string, command: string, typedAt: number): void {
-    const { boxText } = this.#sensing.agent(sessionId)
-    const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
-    if (isTouched || boxText === '' || !command.startsWith(boxText)) return
-    this.#clear(this.#begin(sessionId, '', 'stopping'), 'clears a command that the agent gave back')
-  }
-
-  /** What the user has typed and not sent, also while the agent works. Nobody knows while the box is being drawn. */
-  #draft(sessionId: string): 'draft' | 'taken' | undefined {
-    if (this.#terminals.shellStreamTypedText(sessionId) === '') return undefined
+  /** The same for a line that may come while the agent works. */
+  inputBoxAtWork(sessionId: string): ReturnType<TaskSubmissions['inputBox']> {
     const agent = this.#sensing.agent(sessionId)
-    if (!agent.hasInputBox) return 'taken'
-    if (agent.boxText !== '') return 'draft'
-    return this.#hasUndrawn(sessionId) ? 'taken' : undefined
+    const hasTyped = this.#terminals.shellStreamTypedText(sessionId) !== ''
+    // nobody knows while the box is being drawn
+    if (hasTyped && !agent.hasInputBox) return 'taken'
+    return hasTyped && agent.boxText !== '' ? 'draft' : this.inputBox(sessionId)
   }
 
   /** A busy agent draws letters later, and they stand in its box then. */
   #hasUndrawn(sessionId: string): boolean {
     if (this.#terminals.shellStreamTypedText(sessionId) === '') return false
     const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
-    const drawMs = this.#sensing.agent(sessionId).hasDrawnSince(typedAt) ? COMMAND_PATIENCE_MS : NO_READER_MS
+    const drawMs = this.#sensing.agent(sessionId).hasDrawnSince(typedAt) ? SLOW_DRAWING_MS : NO_READER_MS
     return steadyNow() - typedAt < drawMs
-  }
-
-  /** Some agents take a command at work only to leave it in their input box. */
-  #refuses(sessionId: string, command: string): boolean {
-    if (!command.startsWith('/') || this.#sensing.agent(sessionId).state !== 'busy') return false
-    const taken = knownAgent(this.#terminals.shellStreamAgentInFront(sessionId))?.commandsAtWork
-    return taken !== undefined && !taken.test(command)
   }
 
   /** Whether the agent has begun with the text, as far as can be told. */
@@ -300,7 +207,7 @@ export class TaskSubmissions {
     const agent = this.#sensing.agent(sessionId)
     if (agent.hasPanel) return 'panel'
     if (this.#hasLetters(submission)) return 'letters'
-    return now - submission.startedAt > SLOW_READER_MS && !stands(agent, submission) ? 'start' : undefined
+    return now - submission.startedAt > SLOW_READER_MS && !hasRead(agent, submission.echoes) ? 'start' : undefined
   }
 
   /** The agent never took the text: it still sits in the input box, and the user hasn't touched it. */
@@ -324,7 +231,7 @@ export class TaskSubmissions {
   #takeBack(submission: Submission): void {
     const agent = this.#agent(submission)
     const { presence } = agent
-    const isThere = presence === 'gone' || (!agent.hasDialog && stands(agent, submission))
+    const isThere = presence === 'gone' || (!agent.hasDialog && hasRead(agent, submission.echoes))
     if (presence === 'asleep' || (!isThere && !isLate(submission))) {
       this.#later(submission, LOOK_MS, () => this.#takeBack(submission))
     } else if (isThere) this.#clear(submission, `stops task ${submission.taskId}`)
@@ -350,6 +257,11 @@ export class TaskSubmissions {
       this.#terminals.shellStreamStdin(sessionId, ESCAPE, `stops task ${taskId}`)
       this.#later(submission, STOP_CHECK_MS, () => this.#checkStopped(submission, steadyNow()))
     }
+  }
+
+  /** Takes out what the agent has given back. */
+  clearBox(sessionId: string, reason: string): void {
+    this.#clear(this.#begin(sessionId, '', 'stopping'), reason)
   }
 
   /** Nothing else is written until the box is empty: an agent that reads two Ctrl+C at once ends. */
@@ -439,7 +351,7 @@ export class TaskSubmissions {
       this.#postpone(submission)
       return
     }
-    if (!stands(agent, submission) || this.#isUsersNext(submission)) {
+    if (!hasRead(agent, submission.echoes) || this.#isUsersNext(submission)) {
       this.#lookForText(submission)
       return
     }
@@ -602,11 +514,11 @@ function isLate({ startedAt }: Submission): boolean {
 }
 
 /** The agent has read the text. A small pane may leave no room for the edges of its box. */
-function stands(agent: AgentReading, { echoes }: Pick<Submission, 'echoes'>, words?: readonly string[]): boolean {
-  return agent.hasInputBox ? agent.boxText !== '' : countEchoes(agent, words) > echoes
+export function hasRead(agent: AgentReading, echoesBefore: number, words?: readonly string[]): boolean {
+  return agent.hasInputBox ? agent.boxText !== '' : countEchoes(agent, words) > echoesBefore
 }
 
-function countEchoes(agent: AgentReading, words: readonly string[] = PROMPT_ECHOES): number {
+export function countEchoes(agent: AgentReading, words: readonly string[] = PROMPT_ECHOES): number {
   return words.reduce((sum, echo) => sum + agent.countOnScreen(echo), 0)
 }
 

@@ -13,6 +13,7 @@ export const claude: Agent = {
   screen,
   providers,
   conversations,
+  unknownCommand: 'Unknown command: ',
   hooks,
   turns,
   reports: { app: 'claude-code' },

@@ -12,6 +12,7 @@ export const codex: Agent = {
   providers,
   conversations,
   commandsAtWork: /^\/(?:model|diff|status|mcp|quit|exit)\b/,
+  unknownCommand: "Unrecognized command '",
   hooks,
   turns,
   ownProcessSwitch: '--no-daemon',
