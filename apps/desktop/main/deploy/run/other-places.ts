@@ -95,12 +95,19 @@ export function placingsIn(line: string, folder: string): readonly Placing[] {
   })
 }
 
-/** Does a card bring anything to places outside of the folder that a backup saves? */
-export const bringsElsewhere = ({ kind, commands }: DeployStep, saved: string | undefined, home: string) =>
-  /^(?:update|custom)$/.test(kind) &&
-  placingsIn(commands.join('\n'), '').some(
-    ({ to, program }) => to !== '' && program !== 'rm' && !isInside(to, saved, home),
+/** Where a card brings something. */
+const placesOf = ({ kind, commands }: DeployStep) =>
+  (/^(?:update|custom)$/.test(kind) ? placingsIn(commands.join('\n'), '') : []).flatMap(({ to, program }) =>
+    program === 'rm' ? [] : to || [],
   )
+
+/** Does a card bring anything to places outside of the folder that a backup saves? */
+export const bringsElsewhere = (step: DeployStep, saved: string | undefined, home: string) =>
+  placesOf(step).some((place) => !isInside(place, saved, home))
+
+/** Does it bring anything to where a backup has saved a folder or single files? */
+export const bringsThere = (step: DeployStep, saved: string, home: string) =>
+  placesOf(step).some((place) => isInside(place, saved, home) || isInside(saved, place, home))
 
 /** `lines`: the one that runs next, and what follows it in its card. */
 export async function saveOtherPlaces(

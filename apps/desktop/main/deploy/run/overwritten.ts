@@ -1,10 +1,11 @@
 import { basename, posix } from 'node:path'
-import { OLD_FILES_LOST, shellPath, shellWord, shq } from '@kelvaron/shared'
+import { homeOf, OLD_FILES_LOST, shellPath, shellWord, shq } from '@kelvaron/shared'
 import type { ArtifactLocation } from '../project/artifact.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
 import { inPlainShell } from '../remote/remote-shell-text.ts'
 import type { OneShotResult } from '../remote/transport.ts'
 import { COPY_ERROR_RE } from './copy-command.ts'
+import { bringsThere } from './other-places.ts'
 import { pathsIn } from './restore.ts'
 import type { RunBackups } from './run-backups.ts'
 import { endIfStopped, type RunTools } from './run-tools.ts'
@@ -18,7 +19,7 @@ export interface Overwriting {
   readonly artifact: ArtifactLocation
   /** `none`: this run makes no backups, as the user was told before it began. `elsewhere`: they hold nothing of what is here. */
   readonly copy: 'made' | 'elsewhere' | 'none'
-  readonly backups: Pick<RunBackups, 'restores' | 'addRestore' | 'wayBack'>
+  readonly backups: Pick<RunBackups, 'restores' | 'saved' | 'addRestore' | 'wayBack'>
 }
 
 const WHY_UNSAVED: Record<Overwriting['copy'], string> = {
@@ -72,6 +73,10 @@ export async function readyToOverwrite(
       if (action === 'abort') return false
       if (action === 'retry') continue
     }
+    // what lies there is the upload before this one: cards bring each on to the service, and that is saved
+    const { steps } = tools.target
+    const home = homeOf(tools.server)
+    if (backups.saved.some((saved) => steps.some((step) => bringsThere(step, saved, home)))) return true
     report.warn(key, `${remotePath} 里的旧文件没有备份，会直接覆盖，找不回来`, OLD_FILES_LOST)
     return true
   }

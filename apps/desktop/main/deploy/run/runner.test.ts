@@ -469,6 +469,16 @@ test.each([
     undefined,
     [],
   ],
+  [
+    'the one before it, which is on its way to what is saved',
+    { 'www/index.html': 'old', 'home/site/index.html': 'old' },
+    [
+      card('a', 'backup', ['cp -a ~/site/index.html ~/bak.html']),
+      card('c', 'update', ['cd ~/site', 'cp ../../www/index.html . && touch built']),
+    ],
+    undefined,
+    [],
+  ],
 ])('an upload over %s says so, or asks first', async (_, there, steps, warnings, asked) => {
   write({ 'project/index.html': 'new', ...there })
   const target = { source: 'local', localArtifactDir: join(root, 'project') }
