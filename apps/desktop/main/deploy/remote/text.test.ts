@@ -35,5 +35,7 @@ test('a reason that stands above a long trace is quoted too, and a taken port ex
     ...trace.slice(0, -1).map((line) => line.trim()),
     expect.stringContaining('端口被占用'),
   ])
+  const ofOthers = `start.sh: 1: kill: Operation not permitted\n${output}`
+  expect(endOfCommand({ output: ofOthers })).toContain('别的账号')
   expect(endOfCommand({ output: 'x.KeyError: 1' })).toBe('x.KeyError: 1')
 })

@@ -24,6 +24,7 @@ export function lastLines(output: string, count = QUOTED_LINES): string {
 
 const REASON = /(?:Error|Exception)\b.*: /
 const PORT_TAKEN = /EADDRINUSE|address already in use/i
+const NOT_ITS_OWN = /\bkill.*Operation not permitted/
 export const DISK_FULL = /No space left|没有空间|ENOSPC/
 
 /** How a command has ended, and its last words. Many name the reason first, and then print where in the code it was. */
@@ -36,7 +37,10 @@ export function endOfCommand({ note, output }: { readonly note?: string; readonl
     note,
     reason && !end.includes(reason) && reason,
     end,
-    PORT_TAKEN.test(output) && '端口被占用：原来的服务还在运行，先在启动命令前面加一行停掉它的命令',
+    PORT_TAKEN.test(output) &&
+      (NOT_ITS_OWN.test(output)
+        ? '端口被占用：原来的服务是别的账号启动的，这个账号停不了它。用那个账号发布，或者用 sudo 停掉它'
+        : '端口被占用：原来的服务还在运行，先在启动命令前面加一行停掉它的命令'),
     DISK_FULL.test(output) && '磁盘满了：先腾出空间，再重试',
   ]
     .filter(Boolean)
