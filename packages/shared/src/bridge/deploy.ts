@@ -45,6 +45,7 @@ export const deployRows = {
         restores: listOf(text),
         files: maybe(listOf(amount)),
         left: maybe(listOf(text)),
+        known: maybe(listOf(text)),
       }),
     }),
   ),

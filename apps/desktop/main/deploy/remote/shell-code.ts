@@ -252,6 +252,10 @@ export const endTails = (shell: Keeper) =>
       kill $(grep -lsE "\\(tail\\) [A-Z]( [0-9]+){3} $pl_terminal " /proc/[0-9]*/stat | cut -d / -f 3)
     ) 2>/dev/null`)
 
+/** Also of a folder that a first publish will make. Simple tools know only those that are there. */
+export const realPathOf = (folder: string) =>
+  `$({ readlink -m ${shellPath(folder)} || readlink -f ${shellPath(folder)}; } 2>/dev/null)`
+
 /**
  * Leaves a mark for the folder that a run works in, unless others have one there, and prints it or them, with the terminal of
  * each: 0 where the line to it is lost. Its name says all: whose state, which folder, which shell. A run is over when its
@@ -261,8 +265,7 @@ export const endTails = (shell: Keeper) =>
 export const claim = (folder: string, oldMark: string, lostAreOver: boolean) =>
   typedAtOnce(`
     rm -f ${oldMark}
-    # a first publish will make the folder
-    pl_site=$({ readlink -m ${shellPath(folder)} || readlink -f ${shellPath(folder)}; } 2>/dev/null) &&
+    pl_site=${realPathOf(folder)} &&
     pl_site=$(echo "$pl_site" | cksum | cut -d ' ' -f 1); pl_mark=$pl_dir.$pl_site.$$
     [ -d "$pl_dir" ] && [ "$pl_site" ] && : >|"$pl_mark" && echo "$pl_mark" &&
       for pl_f in "$pl_tmp"/pelora-shell.*."$pl_site".*; do

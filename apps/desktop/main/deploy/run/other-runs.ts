@@ -1,5 +1,6 @@
-import { clockText, type DeployQuestionAnswer, shellPath, shellWord, versionMark } from '@kelvaron/shared'
+import { clockText, type DeployQuestionAnswer, shellWord, versionMark } from '@kelvaron/shared'
 import { pause } from '../../kit/pause.ts'
+import { realPathOf } from '../remote/shell-code.ts'
 import type { MainSession } from '../remote/transport.ts'
 import { endIfStopped, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
 
@@ -50,15 +51,44 @@ export async function waitForOthers(tools: RunTools, session: MainSession, key: 
 }
 
 /**
- * Right before the first change: says on the server whose version comes now, and notes whose was there. Another computer may
- * have published since, and what was saved is then no version of this one's.
+ * Who has changed the folder last: the mark of that version, or nothing where none was noted. Each login has a file of its own
+ * for that, which all can read: colleagues may publish there too. `command`: what to do behind that, with its beginning in `$f`.
  */
-export async function markVersion({ report, target }: RunTools, session: MainSession): Promise<void> {
+async function findMark({ target }: RunTools, session: MainSession, command = ':'): Promise<string> {
   const folder = target.remoteDir.trim()
-  if (!folder || report.replaced !== undefined) return
+  if (!folder) return ''
+  const place = `d=${realPathOf(folder)} && f=\${TMPDIR:-/var/tmp}/pelora-live.$(echo "$d" | cksum | cut -d ' ' -f 1)`
+  const look = `{ ${place} && { cat "$(ls -t "$f".* | head -n 1)"; ${command}; }; } 2>/dev/null`
+  const { output } = await runAgainIfLost(session, look)
+  return /^\S+\/v\d{8}-\S+$/m.exec(output)?.[0] ?? ''
+}
+
+/**
+ * Right before the first change: says on the server whose version comes now, and notes whose was there. Somebody else may have
+ * published since, and what was saved is then no version of this computer's.
+ */
+export async function markVersion(tools: RunTools, session: MainSession): Promise<void> {
+  const { report, target } = tools
+  if (report.replaced !== undefined) return
   const mark = versionMark(target.id, report.stamp)
-  const file = `f=~/.pelora-live.$(readlink -m ${shellPath(folder)} | cksum | cut -d ' ' -f 1)`
-  const { output } = await runAgainIfLost(session, `${file}; cat "$f" 2>/dev/null; echo ${shellWord(mark)} >"$f"`)
-  const [found = ''] = /^\S+\/v\d{8}-\S+$/m.exec(output) ?? []
+  // a link that somebody has put there could lead to any file of this login's
+  const note = `f=$f.$(id -u); rm -f "$f"; (umask 022; set -C; echo ${shellWord(mark)} >"$f")`
+  const found = await findMark(tools, session, note)
   report.replaced = found === mark ? '' : found
+}
+
+/** Whoever goes back wants to be rid of his own version, and not of one that somebody else has brought since. */
+export async function askAboutNewer(tools: RunTools, session: MainSession, known: readonly string[]): Promise<void> {
+  const { run, report, target } = tools
+  const found = await findMark(tools, session)
+  endIfStopped(tools)
+  if (!found || known.some((id) => versionMark(target.id, id) === found)) return
+  report.fail('restore')
+  const [, version] = found.split('/')
+  const detail = `${target.remoteDir} 里最后一次发布或回滚是 ${version}，这台电脑没有这一版：可能是同事，或你的另一台电脑\n中止就不做任何改动；跳过就照样回滚，现在的内容会另存一份`
+  const question = { text: '最后一次发布不是这台电脑做的', detail, canSkip: true, reply: 'choice' } as const
+  const { action } = await run.askUser(question)
+  if (action === 'abort') throw new RunEnd('用户中止：最后一次发布不是这台电脑做的。没有做任何改动')
+  report.running('restore')
+  if (action === 'retry') await askAboutNewer(tools, session, known)
 }

@@ -4,7 +4,7 @@ import { CMD_ERR_RE, DISK_FULL, endOfCommand, lastLines } from '../remote/text.t
 import type { CommandResult, MainSession } from '../remote/transport.ts'
 import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
 import { concludeRun } from './health-verdict.ts'
-import { markVersion, waitForOthers } from './other-runs.ts'
+import { askAboutNewer, markVersion, waitForOthers } from './other-runs.ts'
 import {
   clearWayFor,
   copyIn,
@@ -52,6 +52,7 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
     const restores = version.restores.map(safeRestore)
     await waitForOthers(tools, session, 'restore')
     await findCopies(tools, session, restores)
+    if (version.known) await askAboutNewer(tools, session, version.known)
     if (restores.some((restore) => / sudo tar /.test(restore))) await becomeRoot(session)
     await askAboutLosses(tools, session, restores, version.files)
     await askAboutMixedCopies(tools, restores)

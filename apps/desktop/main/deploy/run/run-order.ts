@@ -16,4 +16,9 @@ export interface RunOrder {
   readonly copies: readonly string[]
 }
 
-export type RollbackVersion = Pick<DeployVersion, 'id' | 'key'> & Pick<DeployBackup, 'restores' | 'files' | 'left'>
+export interface RollbackVersion
+  extends Pick<DeployVersion, 'id' | 'key'>,
+    Pick<DeployBackup, 'restores' | 'files' | 'left'> {
+  /** All versions that this computer has brought there, by their ids. */
+  readonly known?: readonly string[] | undefined
+}

@@ -58,8 +58,8 @@ export function runsOn<Host extends TestServer | Account>(
     publish: (fields: object, before: Partial<RunOrder> = {}) =>
       andClose(runner.deployExecute({ ...order(fields), ...before })),
     restart: (fields: object) => andClose(runner.deployRestartExecute(order(fields))),
-    goBack: (fields: object, { backup }: DeployRunEnd) =>
-      andClose(runner.deployRollback(order(fields), { id: 'v', restores: [], ...backup })),
+    goBack: (fields: object, { backup }: DeployRunEnd, known?: readonly string[]) =>
+      andClose(runner.deployRollback(order(fields), { id: 'v', restores: [], ...backup, known })),
   }
 }
 

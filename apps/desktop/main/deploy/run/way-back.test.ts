@@ -545,6 +545,31 @@ test.concurrent('whoever publishes to a folder or restarts its service is told o
   expect([lost(), other.questions()]).toEqual([[], []])
 })
 
+test.concurrent('a colleague with a login of his own may publish over what was uploaded, and nobody goes back behind him unasked', async (context) => {
+  const { stage, account, project, publish, goBack } = await scene(context)
+  const colleague = DeployStage.at(await server!.account('rhel'))
+  context.onTestFinished(() => colleague.close())
+  const site = mkdtempSync(join(server!.temporary, 'site-'))
+  execFileSync('usermod', ['-aG', colleague.host.user, account.user])
+  execFileSync('chown', [`${account.user}:${colleague.host.user}`, site])
+  chmodSync(site, 0o2775)
+  const backup = card('backup', { srcDir: site, backupRoot: '~/backups', mode: 'copy', scope: 'all', prefix: 'site' })
+  const order = (text: string) => {
+    write(project, { 'index.html': text, 'css/a.css': text })
+    return { id: text, remoteDir: site, localArtifactDir: project, steps: [backup, card('upload', { dest: site })] }
+  }
+  const texts = () => ['index.html', 'css/a.css'].map((name) => readFileSync(join(site, name), 'utf8'))
+  const known = () => stage.events.flatMap((event) => (event.type === 'plan' && event.stamp) || [])
+  await publish({ ...order('one'), id: 'own' })
+  const second = await publish({ ...order('two'), id: 'own' })
+  expect(await goBack({ ...order('two'), id: 'own' }, second, known())).toMatchObject({ ok: true })
+  expect([texts(), stage.questions()]).toEqual([['one', 'one'], []])
+  const third = await runsOn(colleague).publish(order('three'))
+  expect(third).toMatchObject({ ok: true, replaced: `own/${known().at(-1)}` })
+  expect(await goBack({ ...order('two'), id: 'own' }, second, known())).toMatchObject({ ok: false })
+  expect([texts(), stage.questions()]).toEqual([['three', 'three'], ['最后一次发布不是这台电脑做的']])
+})
+
 test.concurrent('of a file that its owner has locked, the question says so and how to go on', async (context) => {
   const { stage, onServer, project, publish } = await scene(context)
   chmodSync(onServer('site/index.html'), 0o444)

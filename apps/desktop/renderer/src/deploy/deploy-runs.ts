@@ -90,7 +90,8 @@ export class DeployRuns {
     }
     const { id, key } = version
     const { files, left } = copyOf(versions, version) ?? {}
-    const order = { id, ...(key && { key }), restores, ...(files && { files }), ...(left && { left }) }
+    const known = versions.flatMap((own) => (own.targetId === target.id ? own.id : []))
+    const order = { id, ...(key && { key }), restores, ...(files && { files }), ...(left && { left }), known }
     await this.#launch('rollback', target, version, () =>
       askBridge('deployRollback', { target, server, version: order }),
     )

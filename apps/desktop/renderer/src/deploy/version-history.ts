@@ -116,7 +116,7 @@ export function whyNoWayBack(versions: readonly DeployVersion[], targetId: strin
   const before = previousVersion(versions, targetId)
   if (!before) {
     return versionsOf(versions, targetId).length > 1
-      ? '现在就是最早的一版；要换到别的版本，在下面的列表里选'
+      ? '再往前没有记录了；要换到别的版本，在下面的列表里选'
       : '还没有可回滚的版本'
   }
   if (copyOf(versions, before)?.gone) return `${before.id} 的备份已被清理或覆盖`
