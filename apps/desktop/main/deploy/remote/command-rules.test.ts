@@ -19,6 +19,7 @@ test.each([
   ['cat gone; cat app.log', 'cat: gone: No such file or directory\nup', false],
   ['sh stop.sh; tail app.log', 'db: Connection refused', false],
   ['cat a >b', 'a: Permission denied', false],
+  ['sh start.sh', 'start.sh: 3: java: not found\nstarted', false],
 ])('%s only shows that somebody else has failed: %s: %s', (command, output, may) =>
   expect(isFine({ status: 0, output }, command)).toBe(may),
 )

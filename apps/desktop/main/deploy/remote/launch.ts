@@ -190,7 +190,7 @@ export class Launch {
         return `启动命令失败（退出码 ${exitStatus}），登录也随之结束（设过 set -e 就会这样）`
       return '启动会话已断开，启动命令可能没有执行完'
     }
-    return this.hasEndedWell ? undefined : `启动命令失败（退出码 ${end.status}）`
+    return this.hasEndedWell ? undefined : `启动命令失败（${end.status === 0 ? '它报了错' : `退出码 ${end.status}`}）`
   }
 
   /** Where it has left the service running, its words may be about the old one: `rm old.log; ./start.sh`. */

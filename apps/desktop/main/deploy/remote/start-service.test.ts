@@ -47,7 +47,7 @@ test.concurrent('a start that fails is no success, also where nothing can be ask
   expect(await start('sh ./none.sh', '')).toMatchObject({ ok: false, how: expect.stringContaining('启动命令失败') })
   expect(await start('echo started', '')).toMatchObject({ ok: true })
   expect(await start('rm old.log; nohup sleep 60 >own.log 2>&1 &', '')).toMatchObject({ ok: true })
-  expect(await start('cat old.conf; echo started', '')).toMatchObject({ ok: false })
+  expect(await start('cat old.conf; echo started', '')).toMatchObject({ ok: false, how: '启动命令失败（它报了错）' })
   // its folder is no container, whose programs nobody could see from here
   const { ok, output } = await start('mkdir docker; cd docker && nohup no-such-program > own.log 2>&1 &', '')
   expect({ ok, output }).toEqual({ ok: false, output: expect.stringContaining('no-such-program') })

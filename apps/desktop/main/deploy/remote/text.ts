@@ -49,4 +49,4 @@ export function endOfCommand({ note, output }: { readonly note?: string; readonl
 
 /** What programs say when they have failed, also in the middle of a line of commands that ends well. */
 export const CMD_ERR_RE =
-  /cannot create|No such file or directory|Permission denied|command not found|Read-only file system|No space left on device|Connection refused|Connection timed out/i
+  /cannot create|No such file or directory|Permission denied|command not found|\d: \S+: not found|Read-only file system|No space left on device|Connection refused|Connection timed out/i
