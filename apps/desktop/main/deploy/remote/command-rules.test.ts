@@ -1,5 +1,6 @@
+import { commandsIn } from '@kelvaron/shared/command-line'
 import { expect, test } from 'vitest'
-import { cdTargetOf, conditionOf, isFine, mayGoOn, mayOpenShell } from './command-rules.ts'
+import { cdTargetOf, conditionOf, isFine, mayGoOn, mayOpenShell, withoutLog } from './command-rules.ts'
 
 test.each([
   ['cd app; sudo -u app pkill -f app.jar', true],
@@ -22,6 +23,19 @@ test.each([
   ['sh start.sh', 'start.sh: 3: java: not found\nstarted', false],
 ])('%s only shows that somebody else has failed: %s: %s', (command, output, may) =>
   expect(isFine({ status: 0, output }, command)).toBe(may),
+)
+
+const NO_LOG = "tail: cannot open 'a.log' for reading: No such file or directory\ntail: no files remaining\n"
+test.each([
+  ['./app >a.log & tail -f a.log', 1, NO_LOG, true],
+  ['./app >a.log & tail -F a.log', 143, "tail: 'a.log' has appeared;  following new file\n", true],
+  ['./app >a.log & timeout 9 tail -f a.log', 124, 'up\n', true],
+  ['./app start && tail -f a.log', 1, 'port taken\n', false],
+  ['timeout 9 ./app start && tail -f a.log', 124, '', false],
+  ['./app >a.log; tail -f a.log', 1, `sh: 1: ./app: not found\n${NO_LOG}`, false],
+  ['tail -f a.log | grep -m1 up', 1, NO_LOG, false],
+])('%s ends with %s and %j: only its log has ended: %s', (command, status, output, isLog) =>
+  expect(isFine(withoutLog({ status, output }, commandsIn(command)), command)).toBe(isLog),
 )
 
 test.each([

@@ -63,6 +63,10 @@ export const entersOnly = (command: string) => doingsOf(command).length === 0
 export const SHOWS_ON =
   /^(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|pm2\s+logs?|less\s|more\s|watch\s|top\b)/
 
+/** Behind a pipe, a script waits there for a word of its service. */
+export const shownLogOf = (commands: readonly ShellCommand[]) =>
+  commands.find(({ text }, at) => SHOWS_ON.test(text) && commands[at + 1]?.joint !== '|')
+
 export function onlyReads(command: string): boolean {
   const [first, ...others] = doingsOf(command)
   return first !== undefined && SHOWS_ON.test(first.text) && others.every(({ joint }) => joint === '|')
@@ -154,4 +158,20 @@ export function isFine({ status, output: said }: Ended, command: string): boolea
   const last = commandsIn(command).findLast(({ program }) => program !== 'rm')
   const isMissing = status === 126 || status === 127
   return !isMissing && ENDS.test(last?.text ?? '') && NOBODY_THERE.test(output) && !/Permission denied/i.test(output)
+}
+
+/** What a shell answers of a program that `kill` has ended, and `timeout` of one that took too long. */
+const TERMINATED = 143
+const TIMED_OUT = 124
+
+/** A script ends as its `tail` did. What that says of a log, which may not be there yet, is no word of the service. */
+export function withoutLog<End extends Ended>(end: End, commands: readonly ShellCommand[]): End {
+  const log = shownLogOf(commands)
+  if (!log) return end
+  const output = end.output.replace(/^tail: .*\n?/gm, '')
+  const isEndOfLog =
+    end.status === TERMINATED ||
+    (end.status === TIMED_OUT && /\btimeout\b/.test(log.manner)) ||
+    (end.status === 1 && output !== end.output)
+  return { ...end, output, status: isEndOfLog ? 0 : end.status }
 }

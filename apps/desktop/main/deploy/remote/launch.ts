@@ -3,7 +3,7 @@ import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS } from './answer-server.ts'
-import { isFine, KEEPS_SERVICES, runsBeside, SHOWS_ON } from './command-rules.ts'
+import { isFine, KEEPS_SERVICES, runsBeside, shownLogOf, withoutLog } from './command-rules.ts'
 import { followedBy, mayEndSoon, type Start, walkOf } from './own-log.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
@@ -15,8 +15,6 @@ import type { DeployRunContext, OneShotResult, ServiceStart } from './transport.
 const PAUSE_MS = 2000
 const LOG_LENGTH = 20_000
 const LOOK_MS = 60_000
-/** What a shell answers of a program that `kill` has ended. */
-const TERMINATED = 143
 /** After that the user is asked whether what runs is the service, where nothing else can tell. */
 const UNCLEAR_MS = 90_000
 /** Few services take longer. One that falls over again and again is down as well, and its manager keeps that to itself. */
@@ -229,8 +227,7 @@ export class Launch {
 
   async #follow(first: Promise<CommandEnd>): Promise<void> {
     const { commands } = this.#start
-    // behind a pipe, the script waits for a word of its service
-    const showsLog = commands.some(({ text }, at) => SHOWS_ON.test(text) && commands[at + 1]?.joint !== '|')
+    const showsLog = shownLogOf(commands) !== undefined
     let end = await first
     for (;;) {
       if (end.state === 'asks' && end.question !== 'more input') end = await this.#ask(end)
@@ -247,8 +244,7 @@ export class Launch {
       const status = await this.#start.statusOfLost()
       if (status !== undefined) end = { state: 'free', status, output: end.output }
     }
-    // the script ends as its `tail` did
-    if (showsLog && end.state === 'free' && end.status === TERMINATED) end = { ...end, status: 0 }
+    if (end.state === 'free') end = withoutLog(end, commands)
     this.#endedAt = steadyNow()
     if (end.state === 'free' && (end.status === 0 || isFine(end, this.#command))) {
       this.hasLeftProcess = await this.#leavesProcess()

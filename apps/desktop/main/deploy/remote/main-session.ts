@@ -2,7 +2,7 @@ import { type DeployServer, type DeployStepKind, randomTail } from '@kelvaron/sh
 import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
-import { isFine, mayGoOn, onlyReads, runsElsewhere, withoutAsking } from './command-rules.ts'
+import { isFine, mayGoOn, onlyReads, runsElsewhere, withoutAsking, withoutLog } from './command-rules.ts'
 import { losesLog, mayEndSoon, prepareStart, type Start } from './own-log.ts'
 import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
@@ -331,7 +331,7 @@ export class DeployMainSession implements MainSession {
         const moved = kind === 'backup' && takesAway(command) && (await session.finish(MOVE_MS))
         return moved && moved.state === 'free' ? ended(moved, command) : stopped(end.output)
       }
-      if (end.state === 'free') return ended(end, command)
+      if (end.state === 'free') return ended(withoutLog(end, commands), command)
       if (end.state === 'gone') return lost(end.output, command, session.exitStatus)
       if (end.state === 'asks') {
         if (end.question === 'more input') {

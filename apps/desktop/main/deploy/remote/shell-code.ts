@@ -249,7 +249,7 @@ export const endTails = (shell: Keeper) =>
     (
       ${isStill(shell)} || exit
       pl_terminal=${field(shell, 7)}
-      kill $(grep -lsE "\\(tail\\) [A-Z]( [0-9]+){3} $pl_terminal " /proc/[0-9]*/stat | cut -d / -f 3)
+      kill $(grep -lsE "\\((tail|journalctl)\\) [A-Z]( [0-9]+){3} $pl_terminal " /proc/[0-9]*/stat | cut -d / -f 3)
     ) 2>/dev/null`)
 
 /** Also of a folder that a first publish will make. Simple tools know only those that are there. */

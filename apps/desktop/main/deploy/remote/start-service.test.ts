@@ -57,7 +57,8 @@ test.concurrent('a start that fails is no success, also where nothing can be ask
 test.concurrent('a script may end with the log of its service, or wait there for a word', async (context) => {
   const { stage, start } = await scene(context)
   const { home } = stage.host
-  const shows = 'nohup sleep 90 >own.log 2>&1 &\ntail -f own.log\n'
+  // at a first publish there is no log yet
+  const shows = '(sleep 1; exec nohup sleep 90 >own.log 2>&1) &\ntail -f own.log\n'
   const waits =
     "touch a.log\n(sleep 13; echo up; sleep 90) >a.log 2>&1 &\ntail -f a.log | sed '/up/ q'\ncp a.log seen\n"
   writeFileSync(join(home, 'shows.sh'), shows)
