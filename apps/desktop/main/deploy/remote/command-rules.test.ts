@@ -7,6 +7,8 @@ test.each([
   ['ps -ef | grep app.jar | grep -v grep', true],
   ['[[ -f pid ]] && kill $(cat pid)', true],
   ['PID=$(pgrep -f app.jar)', true],
+  ['kill $(cat app.pid) 2>/dev/null', true],
+  ['mkdir -p bak && cp app.jar bak 2>/dev/null', false],
   ['test -f app.jar', false],
   ['./test', false],
   ['if grep -q x a; then ./deploy; fi', false],
@@ -17,6 +19,8 @@ test.each([
 test.each([
   ['tail -n 3 app.log', 'db: Connection refused', true],
   ['cd logs && sudo cat app.log | grep -i error', 'open a: Permission denied', true],
+  ['date; LOG=app.log; tail $LOG', 'db: Connection refused', true],
+  ['export KEY=$(cat gone); tail app.log', 'cat: gone: No such file or directory', false],
   ['cat gone; cat app.log', 'cat: gone: No such file or directory\nup', false],
   ['sh stop.sh; tail app.log', 'db: Connection refused', false],
   ['cat a >b', 'a: Permission denied', false],

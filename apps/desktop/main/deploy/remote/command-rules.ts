@@ -1,14 +1,30 @@
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
 import { CMD_ERR_RE } from './text.ts'
 
-/** What a command means for the shell that runs it, and for the run behind it. */
+/** What a command means for the shell that runs it, and for the run behind it. A new program goes into one of these lists. */
 
 /** They run what they are given as lines of a shell, or are one themselves. */
 export const RUNS_LINES =
-  /^(?:su|runuser|sudo|doas|ssh|docker|podman|kubectl|nsenter|chroot|newgrp|machinectl|lxc|script|busybox|eval|source|\.|(?:ba|da|a|z|k)?sh)$/
+  /^(?:su|runuser|sudo|doas|ssh|docker|docker-compose|podman|kubectl|nsenter|chroot|newgrp|machinectl|lxc|script|busybox|eval|source|\.|(?:ba|da|a|z|k|fi)?sh)$/
 
 /** What these start is theirs and no child of the shell, and has its log elsewhere. */
 export const KEEPS_SERVICES = /^(?:systemctl|service|docker|docker-compose|podman|kubectl|pm2|supervisorctl)$/
+
+/** With status 1 and nothing to say these have found nothing, as has what fills a variable: `PID=$(pgrep java)`. */
+const LOOKS =
+  /^(?:|\[\[?|cat|cmp|command|diff|[efz]?grep|fuser|head|journalctl|kill|killall|less|lsof|more|pgrep|pidof|pkill|ps|tail|test|top|type|watch|which)$/
+/** These never fail without a word, so behind a search that has found nothing they have not run at all. */
+const PREPARES =
+  /^(?::|awk|cd|chmod|chown|date|df|du|echo|exit|export|ls|mkdir|printf|pwd|rm|screen|sed|set|sleep|tmux|touch|true|wait)$/
+/** Nor do these, which bring files or save them. */
+const BRINGS = /^(?:cp|curl|find|git|ln|mv|rsync|scp|tar|unzip|wget|zip)$/
+
+/** Nothing of it stays there. */
+export const isJob = (program: string) => [LOOKS, PREPARES, BRINGS].some((jobs) => jobs.test(program))
+
+/** `cat` does, into a file. */
+const savesNothing = ({ program, writes }: ShellCommand) =>
+  PREPARES.test(program) || (LOOKS.test(program) && writes.length === 0)
 
 /** May it leave another shell in front? The next commands are meant for that one. Root may get there in many a way. */
 export const mayOpenShell = (command: string) =>
@@ -98,11 +114,6 @@ export function conditionOf(command: string): string | undefined {
   return dependsOnIt && others.some(({ program }) => !ONLY_TESTS.test(program)) ? first.text : undefined
 }
 
-/** With status 1 and nothing to say these have just found nothing, as has what fills a variable: `PID=$(pgrep java)`. */
-const LOOKS_FOR = /^(?:|pkill|pgrep|pidof|killall|fuser|lsof|[efz]?grep|diff|cmp|test|\[\[?|which|type|command)$/
-/** These never fail without a word, so behind a search that has found nothing they have not run at all. */
-const FAILS_ALOUD = /^(?:kill|cd|rm|cp|mv|ln|mkdir|cat|echo|tar|unzip)$/
-
 /**
  * Was it a search that has found nothing? A script that fails silently is none, whatever its arguments are called, nor is
  * `test -f app.jar`: nothing may follow it where that fails.
@@ -114,15 +125,21 @@ function mayHaveFoundNothing(command: string): boolean {
   // a pipe ends as its last program does
   const programs = last.filter((_, at) => last[at + 1]?.joint !== '|').map(({ program }) => program)
   return (
-    programs.some((program) => LOOKS_FOR.test(program)) &&
-    programs.every((program) => LOOKS_FOR.test(program) || FAILS_ALOUD.test(program)) &&
+    programs.some((program) => LOOKS.test(program)) &&
+    programs.every(isJob) &&
     !programs.every((program) => ONLY_TESTS.test(program))
   )
 }
 
+/** Folders are made ready, and services stopped. In a container, something may be saved. */
+export const onlyPrepares = (command: string) =>
+  commandsIn(command).every(
+    (part) => savesNothing(part) || (KEEPS_SERVICES.test(part.program) && !RUNS_LINES.test(part.program)),
+  )
+
 /** Its last program tells a service to end, and doesn't wait for that. */
 export const leavesPort = (command: string) =>
-  /^(?:kill|pkill|killall)$/.test(commandsIn(command).at(-1)?.program ?? '')
+  /^(?:fuser|kill|killall|pkill)$/.test(commandsIn(command).at(-1)?.program ?? '')
 
 /** They end a service. */
 const ENDS =
@@ -133,15 +150,11 @@ const NOBODY_THERE =
 /** Then there is no file with its number either. */
 const NO_PID_FILE = /^(?:cat|rm): .*\bpid\b.*(?:No such file or directory|没有那个文件或目录)$/gim
 
-/** They print what others have written. */
-const SHOWS_TEXT = /^(?:cd|echo|cat|tail|head|less|more|[efz]?grep)$/
-/** Of a failure of its own a program says who it is. */
-const OWN_WORDS = /^(?:-?\w*sh|cd|cat|tail|head|less|more|\w*grep): /
-
-/** A log may tell of failures without `tail` having failed. */
+/** A log may tell of failures without `tail` having failed. Of one of its own a program says who it is. */
 function hasOnlyShown(command: string, output: string): boolean {
-  const showsText = commandsIn(command).every(({ program, writes }) => SHOWS_TEXT.test(program) && writes.length === 0)
-  return showsText && !output.split('\n').some((line) => OWN_WORDS.test(line) && CMD_ERR_RE.test(line))
+  const failures = [...output.matchAll(/^-?(\S+?): (.*)/gm)].filter(([, , words = '']) => CMD_ERR_RE.test(words))
+  const isOwn = failures.some(([, program = '']) => isJob(program) || RUNS_LINES.test(program))
+  return !isOwn && commandsIn(command).every(savesNothing)
 }
 
 interface Ended {

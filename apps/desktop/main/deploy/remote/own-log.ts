@@ -1,6 +1,6 @@
 import { shellWord } from '@kelvaron/shared'
 import { commandsIn, type ShellCommand } from '@kelvaron/shared/command-line'
-import { KEEPS_SERVICES, runsBeside, SHOWS_ON } from './command-rules.ts'
+import { isJob, KEEPS_SERVICES, runsBeside, SHOWS_ON } from './command-rules.ts'
 import { ours } from './remote-shell-text.ts'
 import { typedAtOnce } from './shell-code.ts'
 import type { SshSession } from './ssh.ts'
@@ -61,16 +61,14 @@ export const walkOf = (commands: readonly ShellCommand[]) =>
 
 const wordsOf = ({ program, args }: ShellCommand) => [program, ...args.map(({ text }) => text)]
 
-/** What people type around the start of a service: they do a job, show a log, or open another terminal or shell. */
-const NO_SERVICE =
-  /^(?:|\.|\[\[?|:|awk|cat|cd|chmod|chown|cp|curl|echo|exit|export|find|git|[efz]?grep|head|journalctl|kill|killall|less|ln|ls|mkdir|more|mv|pgrep|pkill|printf|ps|rm|screen|sed|set|sleep|source|ssh|sudo|tail|test|tmux|top|touch|true|wait|watch)$/
-const ONLY_SHELL = /^(?:\w*sh(?:\s+-\S+)*|(?:su|runuser)\b(?!.*\s-c\b).*)$/
+/** They lead into another shell or server, or change this one. */
+const ONLY_SHELL = /^(?:\w*sh(?:\s+-\S+)*|(?:su|runuser)\b(?!.*\s-c\b).*|(?:\.|source|ssh|sudo)(?:\s.*)?)$/
 
 /** May something stay there that writes to the terminal? */
 export const losesLog = (commands: readonly ShellCommand[]) =>
   commands.some(({ program, text, manner }) => {
     const hasOtherLog = KEEPS_SERVICES.test(program) || /\bnohup\b/.test(manner)
-    return !(hasOtherLog || NO_SERVICE.test(program) || ONLY_SHELL.test(text))
+    return !(hasOtherLog || isJob(program) || ONLY_SHELL.test(text))
   })
 
 /**

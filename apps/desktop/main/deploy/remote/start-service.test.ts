@@ -73,8 +73,8 @@ test.concurrent('what a service prints is kept where it was started', async (con
   const { stage, start } = await scene(context)
   const { home } = stage.host
   expect(await start('mkdir app', '')).toMatchObject({ ok: true })
-  expect(await start('cd app && date +said', '')).toMatchObject({ ok: true })
-  expect(readFileSync(join(home, 'app/nohup.out'), 'utf8').trim()).toBe('said')
+  expect(await start('cd app && seq 7 7', '')).toMatchObject({ ok: true })
+  expect(readFileSync(join(home, 'app/nohup.out'), 'utf8').trim()).toBe('7')
   await stage.allClosed()
 })
 

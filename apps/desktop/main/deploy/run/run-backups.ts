@@ -1,7 +1,6 @@
 import { type DeployBackup, type DeployStep, homeOf, isInside, shellWord } from '@kelvaron/shared'
-import { commandsIn } from '@kelvaron/shared/command-line'
 import type { ArtifactLocation } from '../project/artifact.ts'
-import { cdTargetOf } from '../remote/command-rules.ts'
+import { cdTargetOf, onlyPrepares } from '../remote/command-rules.ts'
 import { uploadedNames } from '../remote/kept-names.ts'
 import { endOfCommand, lastLines } from '../remote/text.ts'
 import type { MainSession } from '../remote/transport.ts'
@@ -31,12 +30,6 @@ import { COPY_ERROR_RE, lacksOnlyForbidden } from './copy-command.ts'
 import { bringsElsewhere } from './other-places.ts'
 import { pathsIn } from './restore.ts'
 import { askAgainIfLost, endIfStopped, filesInCopy, RunEnd, type RunTools, runAgainIfLost } from './run-tools.ts'
-
-/** They save nothing themselves, nor do variables: folders are made ready, and services stopped. */
-const PREPARES =
-  /^(?:mkdir|cd|ls|df|du|rm|echo|export|chmod|chown|touch|test|\[\[?|pwd|date|sleep|systemctl|service|supervisorctl|pm2|kill|pkill|true|:)?$/
-
-const onlyPrepares = (command: string) => commandsIn(command).every(({ program }) => PREPARES.test(program))
 
 /** What stands before a command so that it runs there from anywhere. */
 const enter = (folder: string) => folder && `cd ${shellWord(folder)} && `
