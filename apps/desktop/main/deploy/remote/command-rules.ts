@@ -77,7 +77,7 @@ export const entersOnly = (command: string) => doingsOf(command).length === 0
 
 /** These show what comes, for ever, and change nothing. */
 export const SHOWS_ON =
-  /^(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|kubectl)\s.*\blogs\s.*-\w*f|pm2\s+logs?|less\s|more\s|watch\s|top\b)/
+  /^(?:tail\s.*(?:-\w*[fF]|--follow)|journalctl\s.*-\w*f|(?:docker|docker-compose|kubectl|podman)\s.*\blogs\s.*-\w*f|pm2\s+logs?|less\s|more\s|watch\s|top\b)/
 
 /** Behind a pipe, a script waits there for a word of its service. */
 export const shownLogOf = (commands: readonly ShellCommand[]) =>
@@ -150,11 +150,14 @@ const NOBODY_THERE =
 /** Then there is no file with its number either. */
 const NO_PID_FILE = /^(?:cat|rm): .*\bpid\b.*(?:No such file or directory|没有那个文件或目录)$/gim
 
+/** `systemctl status` shows the end of a log as well, and where it fails itself, its exit status says so. */
+const SHOWS_LOG = /^(?:systemctl|(?:docker|docker-compose|kubectl|podman|pm2)\s.*\blogs?)\b/
+
 /** A log may tell of failures without `tail` having failed. Of one of its own a program says who it is. */
 function hasOnlyShown(command: string, output: string): boolean {
   const failures = [...output.matchAll(/^-?(\S+?): (.*)/gm)].filter(([, , words = '']) => CMD_ERR_RE.test(words))
   const isOwn = failures.some(([, program = '']) => isJob(program) || RUNS_LINES.test(program))
-  return !isOwn && commandsIn(command).every(savesNothing)
+  return !isOwn && commandsIn(command).every((part) => savesNothing(part) || SHOWS_LOG.test(part.text))
 }
 
 interface Ended {
