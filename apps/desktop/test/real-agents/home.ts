@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { readStat } from '../../main/kit/running-programs.ts'
+import { realPath } from '../../main/kit/folder-look.ts'
+import { readProc, readStat } from '../../main/kit/running-programs.ts'
+import { laterPrograms, signal, startOf } from '../support/later-programs.ts'
 import type { HomeOptions } from './agents.ts'
 import { type AgentProgram, linkProgram } from './programs.ts'
 
@@ -39,33 +41,20 @@ export function makeProject(folder: string): void {
 
 /** Some agents leave a server of their own running. Whoever has this home was started in it. */
 export async function endProgramsOf(home: string): Promise<void> {
-  for (const signal of ['SIGTERM', 'SIGTERM', 'SIGKILL'] as const) {
-    const left = programsOf(home)
+  const isInHome = (pid: number) => readProc(pid, 'environ').split('\0').includes(`HOME=${home}`)
+  for (const name of ['SIGTERM', 'SIGTERM', 'SIGKILL'] as const) {
+    const left = laterPrograms().filter(isInHome)
     if (left.length === 0) return
-    for (const pid of left) {
-      try {
-        process.kill(pid, signal)
-      } catch {
-        // it has just ended
-      }
-    }
+    for (const pid of left) signal(pid, name)
     await wait(1000)
   }
 }
 
 /** As on a machine that has no time for a terminal's programs, until the returned function is called. */
 export function haltProgramsIn(folder: string): () => void {
-  const pids = programsWhere((pid) => readlinkSync(`/proc/${pid}/cwd`) === folder)
-  const startOf = (pid: number) => Number(readStat(pid)[19] ?? 0)
+  const pids = laterPrograms().filter((pid) => realPath(`/proc/${pid}/cwd`) === folder)
   // the shell first, and wholly: it would take its terminal back from a program that was stopped
   pids.sort((a, b) => startOf(a) - startOf(b) || a - b)
-  const signal = (pid: number, name: NodeJS.Signals) => {
-    try {
-      process.kill(pid, name)
-    } catch {
-      // agents start programs that end at once
-    }
-  }
   for (const pid of pids) {
     signal(pid, 'SIGSTOP')
     while (!/[TXZ]/.test(readStat(pid)[0] ?? 'X'));
@@ -73,22 +62,4 @@ export function haltProgramsIn(folder: string): () => void {
   return () => {
     for (const pid of pids.toReversed()) signal(pid, 'SIGCONT')
   }
-}
-
-function programsOf(home: string): number[] {
-  return programsWhere((pid) => readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`HOME=${home}`))
-}
-
-function programsWhere(isWanted: (pid: string) => boolean): number[] {
-  return readdirSync('/proc')
-    .filter((name) => {
-      if (!/^\d+$/.test(name) || Number(name) === process.pid) return false
-      try {
-        return isWanted(name)
-      } catch {
-        // it has ended, or is another user's
-        return false
-      }
-    })
-    .map(Number)
 }

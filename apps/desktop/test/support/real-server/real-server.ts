@@ -5,7 +5,10 @@ import { connect } from 'node:net'
 import { userInfo } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { statsOf } from '../../../main/kit/folder-look.ts'
+import { readProc } from '../../../main/kit/running-programs.ts'
 import { freePort } from '../free-port.ts'
+import { allPrograms, laterPrograms, signal } from '../later-programs.ts'
 import { ACCOUNTS, type AccountKind, furnishHome } from './accounts.ts'
 import { Line } from './line.ts'
 
@@ -240,16 +243,13 @@ function removeAll(folder: string): void {
   fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
 
-/** Services outlive their connections. They belong to the server's users, or carry its mark. */
+/**
+ * Services outlive their connections. They belong to the server's users, also those that a killed test has left; where one
+ * user plays them all, they carry its mark.
+ */
 function endProcesses(folder: string, ids: ReadonlySet<number>): void {
-  for (const id of fs.readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
-    try {
-      const isOurs =
-        ids.has(fs.statSync(`/proc/${id}`).uid) ||
-        fs.readFileSync(`/proc/${id}/environ`, 'utf8').includes(`REAL_SERVER=${folder}`)
-      if (isOurs) process.kill(Number(id), 'SIGKILL')
-    } catch {
-      // it has ended, or is somebody else's
-    }
-  }
+  const isOurs = (pid: number) => ids.has(statsOf(`/proc/${pid}`)?.uid ?? -1)
+  const hasMark = (pid: number) => readProc(pid, 'environ').includes(`REAL_SERVER=${folder}`)
+  const ours = isRoot ? allPrograms().filter(isOurs) : laterPrograms().filter(hasMark)
+  for (const pid of ours) signal(pid, 'SIGKILL')
 }
