@@ -15,7 +15,7 @@ const TITLE_MAX = 120
 /** Of a task made from a notice. */
 const NOTICE_TITLE_MAX = 30
 
-/** After a firing the next time is reckoned from this much later: a clock that is set back a little repeats nothing. */
+/** The next time lies at least this much behind the one that fires: a clock that is set back a little repeats nothing. */
 const ADVANCE_GUARD_MS = 60_000
 
 /** A plan without a name would not be read again. */
@@ -142,8 +142,9 @@ export function lastDueAt({ trigger, nextFireAt = 0 }: ScheduledPlan, now: numbe
 
 /** A plan that fires has its next time before anything else happens. */
 export function advanceAfterFire(plan: ScheduledPlan, now: number): ScheduledPlan {
-  if (plan.trigger.kind === 'once') return { ...plan, enabled: false, nextFireAt: undefined }
-  return { ...plan, nextFireAt: computeNextFireAt(plan.trigger, now + ADVANCE_GUARD_MS) }
+  const { trigger, nextFireAt = now } = plan
+  if (trigger.kind === 'once') return { ...plan, enabled: false, nextFireAt: undefined }
+  return { ...plan, nextFireAt: computeNextFireAt(trigger, Math.max(now, nextFireAt + ADVANCE_GUARD_MS)) }
 }
 
 function planKind(kind: string | undefined): ScheduledPlan['kind'] {

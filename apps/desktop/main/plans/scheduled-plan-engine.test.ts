@@ -206,6 +206,17 @@ test('what was missed while Pelora was away for days is the latest run, not the 
   expect([localTime(lastRun?.at), lastRun?.missed]).toEqual(['Wed 09:00', true])
 })
 
+test('a start just before the time of a plan that was missed the day before doesn’t miss it again', async () => {
+  const first = pelora()
+  first.plans.scheduledPlanCreate(nine)
+  await vi.advanceTimersByTimeAsync(5 * SECOND)
+  const file = first.cutOff()
+  await vi.advanceTimersByTimeAsync(DAY_MS - 30 * SECOND)
+  const next = pelora({ file })
+  await vi.advanceTimersByTimeAsync(5 * MINUTE)
+  expect(next.starts()).toEqual(['Tue 09:00 nine'])
+})
+
 test('a power cut right after an open terminal got its tasks does not hand them out again', async () => {
   const first = pelora()
   first.terminal('u1', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
