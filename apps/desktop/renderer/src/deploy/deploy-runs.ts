@@ -191,14 +191,15 @@ export class DeployRuns {
     run.isOver = true
     this.#center.changeViews((views) => endRun(views, targetId, result, result.at ?? Date.now()))
     const { version } = run
-    if (result.isBackupGone && version) this.#center.changeVersions((versions) => withoutCopy(versions, version))
-    const { removed, backup } = result
-    if (backup) this.#center.changeVersions((versions) => withoutOverwritten(versions, targetId, backup.restores))
-    if (result.hasChanged)
-      this.#center.changeVersions((versions) =>
-        withChange(versions, this.#changeOf(targetId, run, result), result.replaced),
-      )
-    if (removed) this.#center.changeVersions((versions) => withoutRemoved(versions, targetId, removed))
+    const { removed, backup, replaced } = result
+    // every save writes the whole history, and the page stands still meanwhile
+    this.#center.changeVersions((before) => {
+      let versions = before
+      if (result.isBackupGone && version) versions = withoutCopy(versions, version)
+      if (backup) versions = withoutOverwritten(versions, targetId, backup.restores)
+      if (result.hasChanged) versions = withChange(versions, this.#changeOf(targetId, run, result), replaced)
+      return removed ? withoutRemoved(versions, targetId, removed) : versions
+    })
   }
 
   #changeOf(
