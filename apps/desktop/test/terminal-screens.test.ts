@@ -349,6 +349,15 @@ test('after its menu and a new name the terminal has the keyboard again', async 
   await enter('echo "keys $((1+1))"')
   await shows('\nkeys 2')
   expect((await tabs()).at(-1)).toBe('更新的*')
+
+  // a press on another tab ends the name as Enter does
+  await page.click('.pane:not([hidden]) .pane__title button')
+  await page.type('最新的')
+  await page.click('three')
+  await enter('echo "tab $((1+1))"')
+  await shows('\ntab 2')
+  expect((await tabs()).at(-1)).toBe('最新的')
+  await page.click('最新的')
 })
 
 test('a new model provider is tested, put into its agent with a press, and taken out again', async () => {

@@ -176,8 +176,9 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
 /** Not from somebody who is writing elsewhere or has a dialog or menu open. */
 function takeFocus(view: TerminalView): void {
   const holder = document.activeElement
-  const isTaken = holder?.closest('[role="dialog"], [data-sf-menu], input, [contenteditable="true"]')
-  if (!isTaken) view.focus()
+  const taker = holder?.closest('[role="dialog"], [data-sf-menu], input, [contenteditable="true"]')
+  // the name field of a pane that has just been hidden holds it until the page is drawn
+  if (!taker?.checkVisibility()) view.focus()
 }
 
 interface PaneTitleProps {
