@@ -337,10 +337,7 @@ test.concurrent.for(['bash', 'ash'] as const)(
     }
     expect(await start("sh -c 'sleep 60'")).toMatchObject({ ok: true, how: expect.stringContaining('在运行') })
     // of what another user starts nothing can be seen
-    expect(await start('true & sudo -n -u nobody sleep 60')).toMatchObject({
-      ok: true,
-      how: expect.stringContaining('无探测手段'),
-    })
+    expect(await start('true & sudo -n -u nobody sleep 60')).toMatchObject({ ok: true, isUnseen: true })
     // left to a service that keeps its login, the state goes all the same
     await session.sshExec('sleep 20', { limitMs: 300 })
     await end()
