@@ -38,10 +38,13 @@ export function hookPrograms(platform: NodeJS.Platform): HookProgram[] {
   ]
 }
 
-/** Runs one of them. Outside Windows a shell reads the command, quotes or not. */
+/**
+ * Runs one of them. Outside Windows a shell reads the command, so it needs no path: many people share an agent's settings
+ * between their computers, and where the program isn't, the agent would complain at each turn.
+ */
 export function hookCommand({ folder, platform }: HookPlace, shim: string): string {
-  const file = join(folder, shim)
-  return `"${platform === 'win32' ? file : file.replace(/[\\"$`]/g, '\\$&')}"`
+  if (platform === 'win32') return `"${join(folder, shim)}"`
+  return `[ -z "$KELVARON_HOOK_DIR" ] || "$KELVARON_HOOK_DIR/${shim}"`
 }
 
 /** Holds no path: batch files are read in the system's old code page, which can't write every user's folder. */

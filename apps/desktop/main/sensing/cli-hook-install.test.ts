@@ -63,12 +63,10 @@ const USER_SETTINGS = `{
 test('entries of a data folder that is used no longer are replaced', () => {
   write(claudeFile, USER_SETTINGS)
   write(kimiFile, 'default_model = "k3"\n')
-  installer({ dataFolder: join(root, 'earlier') }).installCliHooks()
+  installer({ dataFolder: join(root, 'earlier'), platform: 'win32' }).installCliHooks()
+  for (const file of [claudeFile, codexFile, kimiFile]) expect(read(file)).toContain('earlier')
   installer().installCliHooks()
-  for (const file of [claudeFile, codexFile, kimiFile]) {
-    expect(read(file)).toContain('/data/cli-hooks/')
-    expect(read(file)).not.toContain('earlier')
-  }
+  for (const file of [claudeFile, codexFile, kimiFile]) expect(read(file)).not.toContain('earlier')
   expect(JSON.parse(read(claudeFile)).hooks.Stop).toHaveLength(2)
 })
 
@@ -267,6 +265,7 @@ describe.skipIf(process.platform === 'win32')('the installed programs', () => {
 
   test.each([
     ['without our variables', { KELVARON_SESSION_ID: '' }, '{}'],
+    ['on a computer without Pelora', { KELVARON_HOOK_DIR: '' }, '{}'],
     ['without the program', { KELVARON_HOOK_EXE: '' }, '{}'],
     ['with a broken report', {}, '{"a":'],
     ['with a report beyond all measure', {}, `{"a":"${'x'.repeat(1_100_000)}"}`],
@@ -281,7 +280,7 @@ describe.skipIf(process.platform === 'win32')('the installed programs', () => {
   test('tell nothing of a Claude Code that another agent has started, without a terminal', async () => {
     installer().installCliHooks()
     const { command } = JSON.parse(read(claudeFile)).hooks.Stop[0].hooks[0]
-    const inner = spawn('sh', ['-c', `CLAUDE_PID=$$; export CLAUDE_PID; echo '{}' | ${command}`], {
+    const inner = spawn('sh', ['-c', `CLAUDE_PID=$$; export CLAUDE_PID; echo '{}' | { ${command}; }`], {
       env: variables(),
       detached: true,
       stdio: 'ignore',
