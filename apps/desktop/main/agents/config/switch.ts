@@ -299,7 +299,11 @@ function attempt(failure: string, run: () => ProviderSwitchResult): ProviderSwit
     return run()
   } catch (error) {
     if (error instanceof SwitchRefusal) return { ok: false, detail: error.message }
-    return { ok: false, detail: `${failure}：${faultText(error)}` }
+    const text = faultText(error)
+    const { path = '' } = error as NodeJS.ErrnoException
+    // behind a link it may be a file that only its owner, or a package manager, can change
+    const where = text.includes(path) ? '' : `（${path.replace('.kelvaron-tmp', '')}）`
+    return { ok: false, detail: `${failure}：${text}${where}` }
   }
 }
 
