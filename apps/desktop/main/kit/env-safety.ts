@@ -26,8 +26,11 @@ export function scrubbedEnv(base: Readonly<Record<string, string | undefined>>):
   return kept
 }
 
-const WRITTEN_SECRET = new RegExp(`([\\w.-]*(?:${SCRUB_WORDS.source})[\\w.-]*["']?[ \\t]*[:=][ \\t]*)[^\\s,;&]+`, 'gi')
-const ADDRESS_SECRET = /(:\/\/[^\s/:@]*:)[^\s/@]+(?=@)/g
+const WRITTEN_SECRET = new RegExp(
+  `((?:${SCRUB_WORDS.source})[\\w.-]*["']?[ \\t]*[:=][ \\t]*)(?:"[^"\\n]*"|'[^'\\n]*'|\\S+)`,
+  'gi',
+)
+const ADDRESS_SECRET = /(:\/\/[^\s/:@]*:)[^\s/]+(?=@)/g
 
 /** For files of a project that others get to read. */
 export function withoutSecrets(text: string): string {

@@ -132,7 +132,8 @@ describe('the review of a plan', () => {
     mkdirSync(projectDir)
     writeFileSync(join(folder, 'id_ed25519'), 'PRIVATE KEY')
     for (const name of ['Dockerfile', 'build.sh']) symlinkSync('../id_ed25519', join(projectDir, name))
-    const words = 'DB_PASSWORD: hunter2\n- API_TOKEN=hunter2\nurl: mysql://app:hunter2@db/shop'
+    const secrets = 'DB_PASSWORD: a,&hunter2\n- API_TOKEN="a b;hunter2"\n'
+    const words = `${secrets}url: mysql://app:a@hunter2@db/shop`
     writeFileSync(join(projectDir, 'compose.yml'), `services:\n${words}`)
     answers = [{ items: [] }]
     await llm.reviewPlanByLLM('the plan', { projectDir, buildCmd: './build.sh' })
