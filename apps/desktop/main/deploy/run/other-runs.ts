@@ -82,7 +82,7 @@ export async function askAboutNewer(tools: RunTools, session: MainSession, known
   const { run, report, target } = tools
   const found = await findMark(tools, session)
   endIfStopped(tools)
-  if (!found || known.some((id) => versionMark(target.id, id) === found)) return
+  if (!found || known.includes(found)) return
   report.fail('restore')
   const [, version] = found.split('/')
   const detail = `${target.remoteDir} 里最后一次发布或回滚是 ${version}，这台电脑没有这一版：可能是同事，或你的另一台电脑\n中止就不做任何改动；跳过就照样回滚，现在的内容会另存一份`

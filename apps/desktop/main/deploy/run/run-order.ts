@@ -19,6 +19,6 @@ export interface RunOrder {
 export interface RollbackVersion
   extends Pick<DeployVersion, 'id' | 'key'>,
     Pick<DeployBackup, 'restores' | 'files' | 'left'> {
-  /** All versions that this computer has brought there, by their ids. */
+  /** The marks of all versions that this computer has published: several configurations may share a folder. */
   readonly known?: readonly string[] | undefined
 }

@@ -559,13 +559,13 @@ test.concurrent('a colleague with a login of his own may publish over what was u
     return { id: text, remoteDir: site, localArtifactDir: project, steps: [backup, card('upload', { dest: site })] }
   }
   const texts = () => ['index.html', 'css/a.css'].map((name) => readFileSync(join(site, name), 'utf8'))
-  const known = () => stage.events.flatMap((event) => (event.type === 'plan' && event.stamp) || [])
+  const known = () => stage.events.flatMap((event) => (event.type === 'plan' && event.stamp ? `own/${event.stamp}` : []))
   await publish({ ...order('one'), id: 'own' })
   const second = await publish({ ...order('two'), id: 'own' })
   expect(await goBack({ ...order('two'), id: 'own' }, second, known())).toMatchObject({ ok: true })
   expect([texts(), stage.questions()]).toEqual([['one', 'one'], []])
   const third = await runsOn(colleague).publish(order('three'))
-  expect(third).toMatchObject({ ok: true, replaced: `own/${known().at(-1)}` })
+  expect(third).toMatchObject({ ok: true, replaced: known().at(-1) })
   expect(await goBack({ ...order('two'), id: 'own' }, second, known())).toMatchObject({ ok: false })
   expect([texts(), stage.questions()]).toEqual([['three', 'three'], ['最后一次发布不是这台电脑做的']])
 })

@@ -150,6 +150,21 @@ describe('going back', () => {
     }
   })
 
+  test('names all that was published here, also by another configuration: both may use one folder', async () => {
+    const backup = { restores: ['cp -af /bak/shop/. /app/'] }
+    bridge.deployExecute = async () => ({ ok: true, hasChanged: true, backup })
+    let known: readonly string[] | undefined
+    bridge.deployRollback = async ({ version }) => {
+      known = version.known
+      return { ok: true }
+    }
+    await runs.publish(target())
+    await runs.publish(target('other'))
+    const [, before] = versionsOf(center.state().versions, 'target')
+    await runs.rollback(target(), before!)
+    expect(known?.map((mark) => mark.split('/')[0])).toEqual(['other', 'target'])
+  })
+
   test('is refused with the reason when nothing was saved', async () => {
     bridge.deployExecute = async () => ({ ok: true, hasChanged: true, backup: { restores: [] } })
     await runs.publish(target())

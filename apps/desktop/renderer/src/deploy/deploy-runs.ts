@@ -5,6 +5,7 @@ import {
   type DeployTarget,
   type DeployVersion,
   OLD_FILES_LOST,
+  versionMark,
   versionStamp,
 } from '@kelvaron/shared'
 import { askBridge, type BridgeResult, callBridge } from '../base/bridge.ts'
@@ -90,7 +91,7 @@ export class DeployRuns {
     }
     const { id, key } = version
     const { files, left } = copyOf(versions, version) ?? {}
-    const known = versions.flatMap((own) => (own.targetId === target.id ? own.id : []))
+    const known = versions.map((own) => versionMark(own.targetId, own.id))
     const order = { id, ...(key && { key }), restores, ...(files && { files }), ...(left && { left }), known }
     await this.#launch('rollback', target, version, () =>
       askBridge('deployRollback', { target, server, version: order }),
