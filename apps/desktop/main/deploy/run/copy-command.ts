@@ -61,6 +61,8 @@ export const IF_LIVING = 'p=; read -r p <"$f"; case $p in ""|*[!0-9]*) continue;
  */
 const saveThose = (names: string, isRoot: boolean) => `
   umask 077
+  # a server without a language would list Chinese names as numbers
+  export TAR_OPTIONS=--quoting-style=literal
   ulimit -f 4000000
   t=$1 k=$2
   shift 2

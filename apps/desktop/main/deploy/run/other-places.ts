@@ -55,7 +55,7 @@ function formOf({ program, args, text }: ShellCommand): Form | undefined {
     case 'mv':
       return /\s-(?:\w*t|-)/.test(text) ? { to } : { to, names: OPERANDS, words: typed.slice(0, -1) }
     case 'rsync':
-      return { to, names: 'rsync "$@" -nI --out-format=%n', words: args.map((word) => word.typed) }
+      return { to, names: 'rsync "$@" -n8I --out-format=%n', words: args.map((word) => word.typed) }
     case 'rm':
       return to?.endsWith('/*') ? { to: to.slice(0, -2), names: OPERANDS, words: typed } : { to }
     case 'ln':

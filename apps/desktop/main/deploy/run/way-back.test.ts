@@ -93,7 +93,9 @@ test.concurrent.for([
   'sudo rm -rf ~/www\nsudo cp -r ~/shop ~/www',
 ])('what cards bring on to another place goes back and forward with each version: %s', async (cmdsText, context) => {
   const { stage, account, onServer, project, publish, goBack } = await scene(context)
-  write(onServer('by-hand'), { 'index.html': 'old', 'css/a.css': 'old', 'css/customer.css': 'old' })
+  // without a language, tools print Chinese names as numbers
+  appendFileSync(onServer('.bashrc'), 'export LC_ALL=C\n')
+  write(onServer('by-hand'), { 'index.html': 'old', 'css/样式.css': 'old', 'css/customer.css': 'old' })
   if (cmdsText.includes('ln')) symlinkSync('by-hand', onServer('www'))
   else renameSync(onServer('by-hand'), onServer('www'))
   execFileSync('chown', ['-hR', `${account.user}:`, account.home])
@@ -108,10 +110,10 @@ test.concurrent.for([
   const { steps, ...target } = siteWithBackup(project, 'shop')
   const whole = { ...target, steps: [...steps, card('update', { dir: '~/shop', cmdsText })] }
   const publishTexts = (index: string, css: string) => {
-    write(project, { 'index.html': index, 'css/a.css': css })
+    write(project, { 'index.html': index, 'css/样式.css': css })
     return publish(whole)
   }
-  const texts = () => ['index.html', 'css/a.css'].map((name) => readFileSync(onServer(`www/${name}`), 'utf8'))
+  const texts = () => ['index.html', 'css/样式.css'].map((name) => readFileSync(onServer(`www/${name}`), 'utf8'))
   const first = await publishTexts('v1', 'v1')
   const second = await publishTexts('v2', 'v2')
   const third = await publishTexts('v3', 'v2')
@@ -120,7 +122,7 @@ test.concurrent.for([
   expect([await goBack(whole, second), texts()]).toMatchObject([{ ok: true }, ['v1', 'v1']])
   // what that one has kept is whole, though only a part was different then
   expect([await goBack(whole, back), texts()]).toMatchObject([{ ok: true }, ['v3', 'v2']])
-  expect(readFileSync(onServer('shop/css/a.css'), 'utf8')).toBe('v2')
+  expect(readFileSync(onServer('shop/css/样式.css'), 'utf8')).toBe('v2')
   const last = await goBack(whole, first)
   expect([last.ok, last.warnings, texts(), owners()]).toEqual([true, undefined, ['old', 'old'], before])
   expect(stage.questions().filter((text) => !text.includes('密码'))).toEqual([])
@@ -559,7 +561,8 @@ test.concurrent('a colleague with a login of his own may publish over what was u
     return { id: text, remoteDir: site, localArtifactDir: project, steps: [backup, card('upload', { dest: site })] }
   }
   const texts = () => ['index.html', 'css/a.css'].map((name) => readFileSync(join(site, name), 'utf8'))
-  const known = () => stage.events.flatMap((event) => (event.type === 'plan' && event.stamp ? `own/${event.stamp}` : []))
+  const known = () =>
+    stage.events.flatMap((event) => (event.type === 'plan' && event.stamp ? `own/${event.stamp}` : []))
   await publish({ ...order('one'), id: 'own' })
   const second = await publish({ ...order('two'), id: 'own' })
   expect(await goBack({ ...order('two'), id: 'own' }, second, known())).toMatchObject({ ok: true })
