@@ -14,7 +14,7 @@ import { askAgainIfLost, becomeRoot, endIfStopped, type RunTools, runAgainIfLost
 
 /** What a command replaces or deletes. */
 interface Form {
-  /** Empty: an image. */
+  /** Empty: an image or a container. */
   readonly to: string | undefined
   /** Prints what that is, where `to` is a folder, from these words. Without it, only the command knows. */
   readonly names?: string
@@ -31,7 +31,8 @@ interface Placing extends Form {
   readonly begin: string
 }
 
-const BUILDS_IMAGE = /^(?:docker|docker-compose|podman)\s(?:.*\s)?(?:build|--build)\b/
+/** An image is built, or a container gets files. */
+const INTO_CONTAINER = /^(?:docker|docker-compose|podman)\s(?:.*\s)?(?:(?:build|--build)\b|cp\s.*\s[\w.-]+:\S+$)/
 /** No version is served from there. */
 const ASIDE = /(?<![a-z])(?:bak|backups?|old)(?![a-z])|^\/(?:tmp|dev)\//i
 
@@ -63,12 +64,13 @@ function formOf({ program, args, text }: ShellCommand): Form | undefined {
     case 'unzip':
       return { to: behind('-d'), names: 'unzip -Z1 "$1"', words: typed }
     case 'tar': {
-      if (!/^tar\s+-?\w*x/.test(text)) return undefined
-      const isPlain = /^tar\s+\S*f\s+\S+(?:\s+-C\s+\S+)?$/.test(text)
-      return { to: behind('-C'), ...(isPlain && { names: 'tar -tf "$1"', words: [args[1]?.typed ?? ''] }) }
+      if (!/^tar\s+(?:-C\s+\S+\s+)?-?\w*x/.test(text)) return undefined
+      const isPlain = /^tar(?:\s+-C\s+\S+)?\s+\S*f\s+\S+(?:\s+-C\s+\S+)?$/.test(text)
+      const archive = args.find((_, at) => /^-?\w*f$/.test(args[at - 1]?.text ?? ''))
+      return { to: behind('-C'), ...(isPlain && { names: 'tar -tf "$1"', words: [archive?.typed ?? ''] }) }
     }
     default:
-      return BUILDS_IMAGE.test(text) ? { to: '' } : undefined
+      return INTO_CONTAINER.test(text) ? { to: '' } : undefined
   }
 }
 

@@ -38,10 +38,12 @@ describe('what a command brings to other places', () => {
     ['unzip -o site.zip -d /var/www/shop', '/var/www/shop', 'known'],
     ['tar -xzf site.tgz -C /var/www/shop', '/var/www/shop', 'known'],
     ['cd /var/www/shop && tar xf ~/site.tar', '/var/www/shop', 'known'],
+    ['tar -C /var/www/shop -xzf site.tgz', '/var/www/shop', 'known'],
     ['tar xzf site.tgz -C /var/www/shop --strip-components=1', '/var/www/shop', 'only by the command'],
     ['npm run build && cp -r dist/* /var/www/oldtown', '/var/www/oldtown', 'only by the command'],
     ['ln -sfn ~/releases/2 /var/www/shop', '/var/www/shop', 'only by the command'],
     ['docker build -t shop .', '', 'only by the command'],
+    ['docker cp dist/. web:/usr/share/nginx/html', '', 'only by the command'],
   ])('%s: to %s, and what that replaces is %s', (line, to, known) => {
     const found = placingsIn(line, '~/app').map((placing) => [
       placing.to,
@@ -56,6 +58,8 @@ describe('what a command brings to other places', () => {
     'tar czf site.tgz -C dist .',
     'rsync -a dist/ web2:/var/www/shop/',
     'cp app.jar $TARGET',
+    'docker cp web:/var/log/nginx logs',
+    'tar -C dist -czf x.tgz .',
   ])('%s: nothing', (line) => expect(placingsIn(line, '~/app')).toEqual([]))
 })
 
