@@ -37,6 +37,7 @@ test('a project that lies behind a link is found, and gets copies of files that 
 
   const picture = join(home, '截图 1.png')
   writeFileSync(picture, 'picture')
+  utimesSync(picture, 1, 1)
   const copy = readableFile(picture, join(home, 'work/shop'), places)!
   expect(copy).toBe(join(shop, 'attachments/截图 1.png'))
   expect(readFileSync(copy, 'utf8')).toBe('picture')
@@ -44,8 +45,11 @@ test('a project that lies behind a link is found, and gets copies of files that 
   writeFileSync(join(home, 'disk/shop/todo.md'), '')
   expect(readableFile(join(home, 'work/shop/todo.md'), join(home, 'work/shop'), places)).toBeUndefined()
 
-  utimesSync(copy, 1, 1)
   writeFileSync(join(home, 'next.log'), '')
-  readableFile(join(home, 'next.log'), join(home, 'disk/shop'), places)
+  const copyNext = () => readableFile(join(home, 'next.log'), join(home, 'disk/shop'), places)
+  copyNext()
+  expect(readFileSync(copy, 'utf8')).toBe('picture')
+  utimesSync(copy, 1, 1)
+  copyNext()
   expect(() => readFileSync(copy)).toThrow('ENOENT')
 })

@@ -1,7 +1,7 @@
-import { copyFileSync, mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { DAY_MS, sameFolder } from '@kelvaron/shared'
-import { entriesOf, isWithin, readText, realPath, statsOf } from '../../kit/folder-look.ts'
+import { entriesOf, isWithin, readPlainFile, readText, realPath, statsOf } from '../../kit/folder-look.ts'
 import { realFolder } from '../conversations.ts'
 import type { Places } from '../places.ts'
 import { filesOf } from './provider-switch.ts'
@@ -28,6 +28,7 @@ export function readableFile(file: string, cwd: string, places: Places): string 
     if (Date.now() - (statsOf(copy)?.mtimeMs ?? 0) > KEPT_MS) rmSync(copy, { force: true })
   }
   const copy = join(folder, basename(file))
-  copyFileSync(file, copy)
+  // one that Windows copies keeps its old date, and the next call would clear it away
+  writeFileSync(copy, readPlainFile(file))
   return copy
 }
