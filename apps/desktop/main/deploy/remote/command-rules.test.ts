@@ -28,6 +28,9 @@ test.each([
   ['sh stop.sh; tail app.log', 'db: Connection refused', false],
   ['cat a >b', 'a: Permission denied', false],
   ['sh start.sh', 'start.sh: 3: java: not found\nstarted', false],
+  ['sh start.sh', 'start.sh: 行 3: java: 未找到命令\nstarted', false],
+  ['cd /data/app; ./start.sh', 'bash: cd: /data/app: 没有那个文件或目录', false],
+  ['tail app.log', 'db: 拒绝连接', true],
 ])('%s only shows that somebody else has failed: %s: %s', (command, output, may) =>
   expect(isFine({ status: 0, output }, command)).toBe(may),
 )

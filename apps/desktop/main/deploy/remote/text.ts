@@ -47,6 +47,10 @@ export function endOfCommand({ note, output }: { readonly note?: string; readonl
     .join('\n')
 }
 
+const ERRORS =
+  /cannot create|No such file or directory|Permission denied|command not found|\d: \S+: not found|Read-only file system|No space left on device|Connection refused|Connection timed out/
+/** The same on a server that speaks Chinese. */
+const CHINESE_ERRORS =
+  /没有那个文件或目录|权限不够|(?:未找到|找不到)命令|只读文件系统|设备上没有空间|拒绝连接|连接被拒绝|连接超时/
 /** What programs say when they have failed, also in the middle of a line of commands that ends well. */
-export const CMD_ERR_RE =
-  /cannot create|No such file or directory|Permission denied|command not found|\d: \S+: not found|Read-only file system|No space left on device|Connection refused|Connection timed out/i
+export const CMD_ERR_RE = new RegExp(`${ERRORS.source}|${CHINESE_ERRORS.source}`, 'i')
