@@ -135,8 +135,11 @@ export const deployBackup = record({
   restores: otherwise(listOf(text), []),
   /** How many files the copy behind each of them held when it was made. 0: nobody has counted. */
   files: maybe(listOf(amount)),
-  /** Commands that have brought the new version to places of which there is no copy. */
-  left: maybe(listOf(text)),
+  /**
+   * Commands that have brought the new version to places of which there is no copy, a line each: earlier versions take a list
+   * that they don't know for lost data.
+   */
+  left: maybe(text),
   /** Somebody has deleted it on the server. */
   gone: maybe(flag),
 })

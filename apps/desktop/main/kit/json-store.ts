@@ -184,7 +184,10 @@ export class JsonStore<Value> {
   }
 }
 
-/** Whether any list or table has become shorter by being read, or is gone. */
+/**
+ * Whether any list or table has become shorter by being read, or is gone. So what is added to a record in a file is neither:
+ * whoever goes back to an earlier version would be told that his data is damaged.
+ */
 export function hasLostEntries(stored: unknown, kept: unknown): boolean {
   if (Array.isArray(stored)) {
     if (!Array.isArray(kept)) return stored.length > 0

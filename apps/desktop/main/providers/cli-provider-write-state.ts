@@ -1,4 +1,15 @@
-import { maybe, oneOf, orNull, otherwise, type ReadBy, record, tableOf, text, textOrEmpty } from '@kelvaron/shared'
+import {
+  maybe,
+  oneOf,
+  orNull,
+  otherwise,
+  type ReadBy,
+  readJson,
+  record,
+  tableOf,
+  text,
+  textOrEmpty,
+} from '@kelvaron/shared'
 import type { ProviderWriteState, WrittenValue } from '../agents/config/write-state.ts'
 import type { ProviderCrypto } from './provider-crypto.ts'
 
@@ -9,7 +20,8 @@ export const storedWriteState = record({
   replacedKeys: maybe(tableOf(text)),
   priorValues: otherwise(tableOf(orNull(text)), {}),
   files: otherwise(tableOf(record({ text, written: text, replaced: maybe(text) })), {}),
-  places: maybe(tableOf(text)),
+  /** A table as JSON: earlier versions take one that they don't know for lost data. */
+  places: maybe(text),
   at: textOrEmpty,
   begun: maybe(oneOf('switch', 'way back')),
 })
@@ -22,13 +34,14 @@ const PROTECTED = 'kelvaron-protected:'
 export function protectWriteState(state: ProviderWriteState, crypto: ProviderCrypto): StoredWriteState {
   const protect = (value: WrittenValue) =>
     typeof value === 'string' ? PROTECTED + crypto.encrypt(value) : value.stored
-  const { writtenKeys, replacedKeys, priorValues, files = {} } = state
+  const { writtenKeys, replacedKeys, priorValues, files = {}, places } = state
   return {
     ...state,
     writtenKeys: mapValues(writtenKeys, protect),
     replacedKeys: replacedKeys && mapValues(replacedKeys, protect),
     priorValues: mapValues(priorValues, (value) => (value === null ? null : protect(value))),
     files: mapValues(files, (file) => ({ ...file, text: protect(file.text) })),
+    places: places && JSON.stringify(places),
   }
 }
 
@@ -47,6 +60,7 @@ export function openWriteState(stored: StoredWriteState, crypto: ProviderCrypto)
     replacedKeys: stored.replacedKeys && mapValues(stored.replacedKeys, open),
     priorValues: mapValues(stored.priorValues, (value) => (value === null ? null : open(value))),
     files: mapValues(stored.files, (file) => ({ ...file, text: open(file.text) })),
+    places: readJson(tableOf(text), stored.places ?? ''),
   }
 }
 

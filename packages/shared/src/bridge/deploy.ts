@@ -44,7 +44,7 @@ export const deployRows = {
         key: maybe(text),
         restores: listOf(text),
         files: maybe(listOf(amount)),
-        left: maybe(listOf(text)),
+        left: maybe(text),
         known: maybe(listOf(text)),
       }),
     }),

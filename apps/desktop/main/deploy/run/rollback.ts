@@ -263,8 +263,8 @@ async function restoreBackups(tools: RunTools, session: MainSession, restores: r
 }
 
 /** Only what was saved comes back. */
-function warnOfOthers({ report }: RunTools, left: readonly string[] = []): void {
-  for (const command of left) {
+function warnOfOthers({ report }: RunTools, left = ''): void {
+  for (const command of left.split('\n').filter(Boolean)) {
     const text = `发布时放到别处的文件没有备份，那里仍是新版本。要换回来，登录服务器再执行一次：${command}`
     report.warn('restore', text, '别处仍有新版本，日志里有换回它的命令')
   }

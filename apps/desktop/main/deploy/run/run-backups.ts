@@ -64,10 +64,10 @@ export class RunBackups {
   /** What was saved last comes back first: the same file may have been replaced twice. */
   get all(): DeployBackup {
     const made = [...this.#made.values()].toReversed()
-    const left = [...this.#left]
+    const left = [...this.#left].join('\n')
     return {
       ...{ restores: made.map(({ restore }) => restore), files: made.map(({ files }) => files) },
-      ...(left.length > 0 && { left }),
+      ...(left && { left }),
     }
   }
 
