@@ -5,7 +5,14 @@ import { join } from 'node:path'
 import { spawn } from '@lydell/node-pty'
 import { expect, test, vi } from 'vitest'
 import { activityInFront } from './agent-in-front.ts'
-import { foregroundProgram, lineForKeys, programsInFront, stoppedPrograms, worksBehind } from './foreground-program.ts'
+import {
+  foregroundProgram,
+  hasLeftFolder,
+  lineForKeys,
+  programsInFront,
+  stoppedPrograms,
+  worksBehind,
+} from './foreground-program.ts'
 
 /** A busy machine may take seconds to list its programs. */
 const until = (check: () => unknown) => vi.waitFor(check)
@@ -68,6 +75,21 @@ test.skipIf(process.platform === 'win32')('tells the shell from a script that ru
     Object.defineProperty(process, 'platform', { value: platform })
     terminal.kill()
     rmSync(folder, { recursive: true })
+  }
+})
+
+test.skipIf(process.platform === 'win32')('knows whether a shell stands in its folder', async () => {
+  const { platform } = process
+  const terminal = spawn('/bin/bash', ['--norc', '-i'], { cwd: '/usr' })
+  try {
+    for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
+      Object.defineProperty(process, 'platform', { value: system })
+      await until(() => expect(hasLeftFolder(terminal.pid, '/usr')).toBe(false))
+      expect(hasLeftFolder(terminal.pid, '/')).toBe(true)
+    }
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform })
+    terminal.kill()
   }
 })
 

@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { readdirSync } from 'node:fs'
+import { readdirSync, readlinkSync, realpathSync } from 'node:fs'
 import { promisify } from 'node:util'
 import { agentOfProcess } from '../agents/agent-process.ts'
 import { hasLaterProgram } from '../kit/process-tree.ts'
@@ -61,6 +61,18 @@ export function worksBehind(firstPid: number, helpersMs = OWN_HELPERS_MS): boole
     // the terminal has just ended, or the system didn't answer in time
     return true
   }
+}
+
+/** Whether a shell's start files have led it out of the folder that its terminal was opened in. */
+export function hasLeftFolder(firstPid: number, folder: string): boolean {
+  const hasLeft = ifSeen(() => folderOf(groupInFront(firstPid)) !== realpathSync(folder))
+  return hasLeft ?? false
+}
+
+function folderOf(pid: string): string | undefined {
+  if (process.platform === 'linux') return readlinkSync(`/proc/${pid}/cwd`)
+  const told = execFileSync('lsof', ['-a', '-p', pid, '-d', 'cwd', '-Fn'], PS_OPTIONS)
+  return /^n(.*)$/m.exec(told)?.[1]
 }
 
 /** Fails where the terminal has ended. */

@@ -3,12 +3,12 @@ import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { continuedWith, folderOfAgent, toBareCommand, withSwitch } from './agent-command.ts'
 import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
-import { foregroundProgram, isShell } from './foreground-program.ts'
+import { foregroundProgram, hasLeftFolder, isShell } from './foreground-program.ts'
 import { keyReading } from './key-reading.ts'
 import { ownProcessSwitch } from './own-process.ts'
 import type { ProvidedCommand } from './session-provider.ts'
 import type { Session } from './session-table.ts'
-import { startLine } from './start-line.ts'
+import { BACK_TO_FOLDER, startLine } from './start-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('CliFirstRun')
@@ -58,7 +58,8 @@ export async function typeInitialCommand(
   const front = foregroundProgram(session.pty.pid)
   const lineFor = (agent: string) => startLine(agent, provided, front)
   // letters that came before the prompt were meant for what starts here
-  const keys = `${letters && EMPTY_LINE}${lineFor(cmd)}\r`
+  const back = isShell(front ?? '') && hasLeftFolder(session.pty.pid, session.cwd) ? BACK_TO_FOLDER : ''
+  const keys = `${letters && EMPTY_LINE}${back}${lineFor(cmd)}\r`
   forgetTypedText(session.id)
   noteWrittenKeys(session, keys, 'start command')
   session.writer.writeNow(keys)

@@ -456,19 +456,22 @@ test('an agent that its user starts anew from the shell keeps its provider only 
 test.for([
   ['zsh', '.zshrc'],
   ['fish', '.config/fish/config.fish'],
-] as const)('an agent is found, and finds its key, where its user’s %s says', async ([shell, startFile], { skip }) => {
-  const SHELL = process.env.PATH?.split(delimiter)
-    .map((programs) => join(programs, shell))
-    .find(existsSync)
-  skip(!SHELL, 'it is not installed')
-  mkdirSync(join(home, '.config/fish'), { recursive: true })
-  writeFileSync(join(home, startFile), `export PATH="${folder}:$PATH"\nexport OPENAI_API_KEY=sk-own\n`)
-  const agent = '#!/bin/sh\n[ "$1" = --help ] && echo "  --no-daemon" && exit\necho "<$* $OPENAI_API_KEY>"\n'
-  writeFileSync(join(folder, 'codex'), agent, { mode: 0o755 })
-  const bridge = makeBridge({ environment: { SHELL } })
-  const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'codex' })
-  await until(() => expect(outputOf(sessionId)).toContain('<--no-daemon sk-own>'))
-})
+] as const)(
+  'an agent is found, and finds its key, where its user’s %s says, and works in its folder',
+  async ([shell, startFile], { skip }) => {
+    const SHELL = process.env.PATH?.split(delimiter)
+      .map((programs) => join(programs, shell))
+      .find(existsSync)
+    skip(!SHELL, 'it is not installed')
+    mkdirSync(join(home, '.config/fish'), { recursive: true })
+    writeFileSync(join(home, startFile), `export PATH="${folder}:$PATH"\nexport OPENAI_API_KEY=sk-own\ncd /\n`)
+    const agent = '#!/bin/sh\n[ "$1" = --help ] && echo "  --no-daemon" && exit\necho "<$* $OPENAI_API_KEY $PWD>"\n'
+    writeFileSync(join(folder, 'codex'), agent, { mode: 0o755 })
+    const bridge = makeBridge({ environment: { SHELL } })
+    const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'codex' })
+    await until(() => expect(outputOf(sessionId)).toContain(`<--no-daemon sk-own ${folder}>`))
+  },
+)
 
 test('an agent gets its switches also where start files call another shell', async () => {
   writeFileSync(join(home, '.bashrc'), "case $0 in *bash) exec ksh ;; esac\nPS1='» '\n")

@@ -11,6 +11,11 @@ const IS_WINDOWS = process.platform === 'win32'
  */
 export const SETTINGS_VARIABLE = 'PELORA_SETTINGS'
 
+/** Holds the folder that the terminal was opened in. */
+export const FOLDER_VARIABLE = 'PELORA_FOLDER'
+/** For a shell whose start files have led it elsewhere. */
+export const BACK_TO_FOLDER = `cd "$${FOLDER_VARIABLE}" && `
+
 /** Shells that read `"$NAME"`. fish has no `unset`. */
 const SHELL = /(?:^|\/)-?(?:(?:ba|z|k|da)?sh|(fish))$/
 

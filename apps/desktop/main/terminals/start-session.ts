@@ -10,7 +10,7 @@ import type { ProvidedCommand } from './session-provider.ts'
 import { defaultLabel, makeSessionId, normalGroup, normalIdleTimeout, optional, type Session } from './session-table.ts'
 import { platformShell } from './spawn-shell.ts'
 import { SshLogin } from './ssh-login.ts'
-import { SETTINGS_VARIABLE } from './start-line.ts'
+import { FOLDER_VARIABLE, SETTINGS_VARIABLE } from './start-line.ts'
 import { terminalEnvironment } from './terminal-environment.ts'
 import type { SpawnOptions, TerminalOwner } from './terminals.ts'
 import { WindowFeed } from './window-feed.ts'
@@ -51,7 +51,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
   const folder = typedFolder(cwd, home) || (kind === 'ssh' ? '' : process.cwd())
   const cols = options.cols ?? DEFAULT_COLS
   const rows = options.rows ?? DEFAULT_ROWS
-  const env = environmentFor(kind, id, surroundings, settings?.file)
+  const env = environmentFor(kind, id, folder, surroundings, settings?.file)
   const { file, args } = platformShell(options, process.platform, env)
   const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder || home, env })
   const session: Session = {
@@ -102,9 +102,10 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
 function environmentFor(
   kind: TerminalKind,
   sessionId: string,
+  folder: string,
   { environment, agentEnvironment }: SessionSurroundings,
   settingsFile = NO_SETTINGS,
 ): Record<string, string> {
-  const env = { ...terminalEnvironment(environment), [SETTINGS_VARIABLE]: settingsFile }
+  const env = { ...terminalEnvironment(environment), [SETTINGS_VARIABLE]: settingsFile, [FOLDER_VARIABLE]: folder }
   return kind === 'cli' ? { ...env, ...agentEnvironment, KELVARON_SESSION_ID: sessionId } : env
 }
