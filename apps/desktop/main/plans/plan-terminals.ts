@@ -13,7 +13,12 @@ const log = logOf('ScheduledPlans')
 export interface PlanTerminalsDeps {
   readonly terminals: Pick<
     Terminals,
-    'shellStreamList' | 'shellStreamIsEnded' | 'spawnFromRequest' | 'shellStreamKill' | 'shellStreamLastUserStdinAt'
+    | 'shellStreamList'
+    | 'shellStreamIsEnded'
+    | 'shellStreamIsOpening'
+    | 'spawnFromRequest'
+    | 'shellStreamKill'
+    | 'shellStreamLastUserStdinAt'
   >
   readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
   readonly sensing: Pick<Sensing, 'agent'>

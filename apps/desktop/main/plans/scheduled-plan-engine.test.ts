@@ -58,6 +58,8 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   const open = new Map<string, StageTerminal>()
   const asked: TerminalSpawnRequest[] = []
   const closedAsIdle = new Map<string, StageTerminal>()
+  /** Whose shell asks something before its first prompt. */
+  const asking = new Set<string>()
   const notices: (UserNotice & { readonly at: string })[] = []
   const window = { id: 1, isDestroyed: () => false, send: () => {}, catchingUp: () => undefined }
   const plans = new ScheduledPlans(join(folder, file))
@@ -86,6 +88,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
     terminals: {
       shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
       shellStreamIsEnded: (id) => closedAsIdle.has(id),
+      shellStreamIsOpening: (id) => asking.has(id),
       spawnFromRequest: (_window, request) => {
         closedAsIdle.delete(request.replaces ?? '')
         const sessionId = `t${asked.push(request)}`
@@ -111,7 +114,7 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
   engine.initScheduledPlans()
   return {
     ...stage,
-    ...{ engine, plans, open, asked, closedAsIdle, notices, terminal, close, closeAsIdle },
+    ...{ engine, plans, open, asked, asking, closedAsIdle, notices, terminal, close, closeAsIdle },
     /** When work began, and on which plan. */
     starts: () =>
       notices.flatMap(({ title, at }) => (title.startsWith('定时任务已开始：') ? [`${at} ${title.slice(8)}`] : [])),
@@ -396,6 +399,19 @@ test('an agent that needs the user’s help to start keeps its terminal', async 
   terminal('t1', { types: true })
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect([lastRun(id), open.size]).toEqual(['CLI claude 启动超时/失败（120s 未就绪）', 1])
+})
+
+test('a plan whose shell asks something at its start waits for the answer, and the user hears of it', async () => {
+  const { plans, notices, terminal, lastRun, asking } = pelora({ boots: false })
+  const { id } = plans.scheduledPlanCreate(nine)
+  asking.add('t1')
+  await vi.advanceTimersByTimeAsync(HOUR_MS)
+  expect(notices).toEqual([expect.objectContaining({ title: '定时任务在等你回答：nine', sessionId: 't1' })])
+  asking.delete('t1')
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  terminal('t1', { state: 'idle' })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(lastRun(id)).toBe('完成 3/3')
 })
 
 test('an agent that asks whether it may trust the folder is waited for, and the user hears of it at once', async () => {

@@ -262,9 +262,13 @@ export class ScheduledPlanEngine {
     }
   }
 
-  /** The agent may ask first whether it can trust the folder, which nobody but the user can say. */
+  /**
+   * The agent may ask first whether it can trust the folder, which nobody but the user can say. So may the start files of
+   * his shell, such as for a passphrase: where they take very long, he is asked to look.
+   */
   async #waitUntilReady(planId: string, sessionId: string, label: string): Promise<void> {
-    const { queue, sensing } = this.#deps
+    const { queue, sensing, terminals } = this.#deps
+    let openingMs = 0
     let waitedMs = 0
     let missingMs = 0
     this.#showState(planId, 'starting', sessionId)
@@ -274,9 +278,11 @@ export class ScheduledPlanEngine {
       missingMs = queue.taskQueueAgentMissing(sessionId) ? missingMs + LOOK_MS : 0
       // the queue then says why it gives no tasks to it
       if (missingMs >= MISSING_MS) return
-      const isWaitingForUser = sensing.agent(sessionId).hasDialog
+      const isOpening = terminals.shellStreamIsOpening(sessionId)
+      if (isOpening) openingMs += LOOK_MS
+      const isWaitingForUser = sensing.agent(sessionId).hasDialog || (isOpening && openingMs >= START_LIMIT_MS)
       this.#showState(planId, isWaitingForUser ? 'asking' : 'starting', sessionId)
-      if (!isWaitingForUser) waitedMs += LOOK_MS
+      if (!isOpening && !isWaitingForUser) waitedMs += LOOK_MS
       if (waitedMs >= START_LIMIT_MS) throw new Error(`CLI ${label} 启动超时/失败（120s 未就绪）`)
     }
   }
