@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { type PermMode, stripControlSequences, type TerminalKind } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { findProgram } from '../../test/support/find-program.ts'
 import { plainShell } from '../../test/support/plain-shell.ts'
 import { readStat, runningPrograms } from '../kit/running-programs.ts'
 import { PipeShells } from '../phone/pipe-shells.ts'
@@ -459,9 +460,7 @@ test.for([
 ] as const)(
   'an agent is found, and finds its key, where its user’s %s says, and works in its folder',
   async ([shell, startFile], { skip }) => {
-    const SHELL = process.env.PATH?.split(delimiter)
-      .map((programs) => join(programs, shell))
-      .find(existsSync)
+    const SHELL = findProgram(shell)
     skip(!SHELL, 'it is not installed')
     mkdirSync(join(home, '.config/fish'), { recursive: true })
     writeFileSync(join(home, startFile), `export PATH="${folder}:$PATH"\nexport OPENAI_API_KEY=sk-own\ncd /\n`)

@@ -7,6 +7,7 @@ import { basename, delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { statsOf } from '../../../main/kit/folder-look.ts'
 import { readProc } from '../../../main/kit/running-programs.ts'
+import { findProgram } from '../find-program.ts'
 import { freePort } from '../free-port.ts'
 import { allPrograms, laterPrograms, signal } from '../later-programs.ts'
 import { ACCOUNTS, type AccountKind, furnishHome } from './accounts.ts'
@@ -16,24 +17,23 @@ const isRoot = process.getuid?.() === 0
 /** Not that of the tests, which only their own user may enter. */
 const PLACE = '/tmp'
 const PREFIX = 'real-server-'
-const searchPath = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin', '/sbin']
 
 const SFTP = ['/usr/lib/openssh', '/usr/libexec/openssh', '/usr/lib/ssh']
   .map((folder) => join(folder, 'sftp-server'))
   .find((path) => fs.existsSync(path))
 
-function find(program: string): string | undefined {
-  return searchPath.map((folder) => join(folder, program)).find((path) => fs.existsSync(path))
-}
-
 function run(program: string, args: readonly string[], input = ''): void {
-  execFileSync(find(program) ?? program, args, { input, stdio: ['pipe', 'pipe', 'pipe'] })
+  execFileSync(findProgram(program) ?? program, args, { input, stdio: ['pipe', 'pipe', 'pipe'] })
 }
 
 /** Are the programs for these accounts installed? Where nobody may make users, one user plays them all. */
 export function canServe(...kinds: readonly AccountKind[]): boolean {
   const shells = kinds.map((kind) => (ACCOUNTS[kind].shell === 'ash' ? 'busybox' : ACCOUNTS[kind].shell))
-  return SFTP !== undefined && canLogIn() && ['sshd', 'ssh', ...shells].every((program) => find(program) !== undefined)
+  return (
+    SFTP !== undefined &&
+    canLogIn() &&
+    ['sshd', 'ssh', ...shells].every((program) => findProgram(program) !== undefined)
+  )
 }
 
 /** Started by an ordinary user, the server can't give a login its terminal where the system doesn't do it by itself. */
@@ -42,7 +42,7 @@ function canLogIn(): boolean {
   return isRoot || /^devpts .*\bgid=/m.test(fs.readFileSync('/proc/mounts', 'utf8'))
 }
 
-export const canSudo = isRoot && find('sudo') !== undefined
+export const canSudo = isRoot && findProgram('sudo') !== undefined
 
 /** Other users can be had: such as one for `su`, and the owner of files that the login can't move. */
 export const canMakeUsers = isRoot
@@ -85,13 +85,13 @@ export class RealServer {
     for (const name of ['bin', 'keys', 'home', 'tmp']) fs.mkdirSync(join(folder, name))
     fs.chmodSync(join(folder, 'tmp'), 0o1777)
     // it is the program that its name says
-    fs.symlinkSync(find('busybox') ?? '/none', join(folder, 'bin/ash'))
+    fs.symlinkSync(findProgram('busybox') ?? '/none', join(folder, 'bin/ash'))
     const port = await freePort()
     writeSettings(folder, port)
     // it wants this folder when it starts as root
     if (isRoot) fs.mkdirSync('/run/sshd', { recursive: true })
     const options = ['-D', '-f', join(folder, 'sshd_config'), '-E', join(folder, 'log')]
-    const server = spawn(find('sshd') ?? 'sshd', options, { stdio: 'ignore' })
+    const server = spawn(findProgram('sshd') ?? 'sshd', options, { stdio: 'ignore' })
     try {
       await untilListening(server, port)
       return new RealServer(folder, port, server)
@@ -109,7 +109,7 @@ export class RealServer {
     const home = join(folder, 'home', name)
     const keyPath = join(folder, 'keys', name)
     const { shell } = ACCOUNTS[kind]
-    const shellPath = shell === 'ash' ? join(folder, 'bin/ash') : (find(shell) ?? shell)
+    const shellPath = shell === 'ash' ? join(folder, 'bin/ash') : (findProgram(shell) ?? shell)
     run('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', keyPath])
     furnishHome(home, kind)
     const user = isRoot ? name : userInfo().username
@@ -178,7 +178,9 @@ function writeSettings(folder: string, port: number): void {
   fs.writeFileSync(join(folder, 'known_hosts'), `* ${type} ${key}\n`)
   const options = `-F /dev/null -o UserKnownHostsFile=${join(folder, 'known_hosts')} -o IdentityAgent=none`
   for (const name of ['ssh', 'scp']) {
-    fs.writeFileSync(join(folder, 'bin', name), `#!/bin/sh\nexec ${find(name)} ${options} "$@"\n`, { mode: 0o755 })
+    fs.writeFileSync(join(folder, 'bin', name), `#!/bin/sh\nexec ${findProgram(name)} ${options} "$@"\n`, {
+      mode: 0o755,
+    })
   }
 }
 
