@@ -68,6 +68,7 @@ test.each([
   [text('/clear\n/compact'), undefined],
   [text('/home/lin/a.ts 报错'), undefined],
   [text('/logout 之后没有跳转'), undefined],
+  [text('/status 接口返回 500'), undefined],
   [text('修复 /compact'), undefined],
   [withImage('/compact'), undefined],
   [{ ...text('/compact'), quotes: [quote] }, undefined],

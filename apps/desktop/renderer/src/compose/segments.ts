@@ -100,8 +100,8 @@ export function taskInputOf(content: ComposeContent): TaskInput {
   return { title, detail, images, parts, ...(quote && { quote }) }
 }
 
-/** They act at once and take no words. Who writes some behind them has a task for a page or a button of that name. */
-const WORDLESS_COMMAND = /^\/(?:clear|new|reset|login|logout|exit|quit)\s/
+/** They take no words. Who writes some behind them has a task for a page, a button or an address of that name. */
+const WORDLESS_COMMAND = /^\/(?:clear|new|reset|login|logout|exit|quit|help|status|settings)\s/
 
 /** One line such as `/model opus`: an order to the agent's own program, not a task. */
 export function slashCommandOf({ segs, images, quotes }: ComposeContent): string | undefined {
