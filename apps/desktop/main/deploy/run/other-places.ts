@@ -74,13 +74,18 @@ function formOf({ program, args, text }: ShellCommand): Form | undefined {
   }
 }
 
+/** What is moved away is gone from its old place, as after `rm`. */
+const withSources = (command: ShellCommand): readonly ShellCommand[] =>
+  command.program === 'mv' ? [command, { ...command, program: 'rm', args: command.args.slice(0, -1) }] : [command]
+
 /** `folder`: where the line is typed. */
 export function placingsIn(line: string, folder: string): readonly Placing[] {
   let here = folder || '~'
   let begin = ''
   let isPlain = true
   const from = (path: string) => normalizeRemotePath(/^[/~]/.test(path) ? path : `${here}/${path}`)
-  return commandsIn(line).flatMap((command): readonly Placing[] => {
+  const commands = commandsIn(line).flatMap(withSources)
+  return commands.flatMap((command): readonly Placing[] => {
     const { program, manner, args, text } = command
     const { to, ...form } = formOf(command) ?? {}
     if (program === 'cd') {
@@ -126,7 +131,8 @@ export async function saveOtherPlaces(
   for (const placing of all.filter(({ line }) => line === lines[0])) {
     const { to, program } = placing
     // what is only deleted belongs to no version
-    const bringing = all.find(
+    const later = all.slice(all.indexOf(placing) + 1)
+    const bringing = later.find(
       (other) => other.program !== 'rm' && (isInside(other.to, to, home) || isInside(to, other.to, home)),
     )
     const { line } = program === 'rm' ? (bringing ?? {}) : placing

@@ -44,6 +44,7 @@ describe('what a command brings to other places', () => {
     ['ln -sfn ~/releases/2 /var/www/shop', '/var/www/shop', 'only by the command'],
     ['docker build -t shop .', '', 'only by the command'],
     ['docker cp dist/. web:/usr/share/nginx/html', '', 'only by the command'],
+    ['mv /var/www/shop /var/www/shop.old', '/var/www/shop', 'only by the command'],
   ])('%s: to %s, and what that replaces is %s', (line, to, known) => {
     const found = placingsIn(line, '~/app').map((placing) => [
       placing.to,
@@ -54,7 +55,7 @@ describe('what a command brings to other places', () => {
 
   test.each([
     'cp -r app /srv/app.bak',
-    'mv app.log /tmp/',
+    'cp app.log /tmp/',
     'tar czf site.tgz -C dist .',
     'rsync -a dist/ web2:/var/www/shop/',
     'cp app.jar $TARGET',

@@ -87,6 +87,8 @@ test.concurrent.for([
   'cp -r css ~/www\ncd ~ && cp shop/index.html www',
   'rm -rf ~/www/*\ncp -r . ~/www',
   'rm -rf ~/www && cp -r ~/shop ~/www',
+  'mv ~/www ~/www.$(date +%s%N)\ncp -r ~/shop ~/www',
+  'rm -rf ~/www.old; mv ~/www ~/www.old && cp -r ~/shop ~/www',
   'tar czf ../site.tgz .\ncd ~/www\ntar xzf ../site.tgz',
   'cp -r . ~/$(cat index.html)\nln -sfn $(cat index.html) ~/www',
   'sudo cp -r ~/shop/* ~/www/',
