@@ -73,6 +73,12 @@ describe('summaries', () => {
     expect(await chat().summarizePlanName([])).toBe('定时任务')
   })
 
+  test('tell the model no key that stands in the text', async () => {
+    answer = says('调接口')
+    await chat().summarizeCliInstruction('用 API_KEY=geheim1 或 sk-abcdefgh12 调接口')
+    expect(received[0]?.body.messages[1]?.content).toBe('用 API_KEY=*** 或 sk-*** 调接口')
+  })
+
   test('need no server and no key', async () => {
     environment = {}
     expect(await chat().summarizeCodingSession('material', 'a  b')).toBe('a b')

@@ -1,4 +1,4 @@
-import { collapseSpace, cutText, shorten, type TaskDraft } from '@kelvaron/shared'
+import { collapseSpace, commandWithoutKeys, cutText, shorten, type TaskDraft } from '@kelvaron/shared'
 import type { EnvReader } from '../kit/env-utils.ts'
 import { logLine, logOf } from '../kit/log.ts'
 import {
@@ -175,7 +175,8 @@ export class LlmChat {
       const response = await this.#ask({
         messages: [
           { role: 'system', content: summary.prompt },
-          { role: 'user', content: summary.input },
+          // people write keys into their instructions, and programs print them
+          { role: 'user', content: commandWithoutKeys(summary.input) },
         ],
         temperature: summary.temperature,
         maxTokens: summary.maxTokens,
