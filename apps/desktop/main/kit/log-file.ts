@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { commandWithoutKeys } from '@kelvaron/shared'
 import { OWNER_ONLY } from './atomic-write.ts'
 
 /** Some days of a busy user, and still quick to open and to send. */
@@ -7,14 +8,15 @@ const LOG_LIMIT = 2 * 1024 * 1024
 
 /**
  * Adds a line to a log. Written at once, so that the last line before a crash is on disk. A log that has grown too long
- * becomes its own predecessor, `….log.1`, in place of the one before it. A line that can't be written is lost.
+ * becomes its own predecessor, `….log.1`, in place of the one before it. A line that can't be written is lost. Users send
+ * logs to others, and lines name their tasks and commands, some with a key.
  */
 export function appendLogLine(file: string, line: string, limit = LOG_LIMIT): void {
   try {
     const stats = statSync(file, { throwIfNoEntry: false })
     if (!stats) mkdirSync(dirname(file), { recursive: true })
     else if (stats.size > limit) renameSync(file, `${file}.1`)
-    appendFileSync(file, `${plainLine(line)}\n`, { mode: OWNER_ONLY })
+    appendFileSync(file, `${plainLine(commandWithoutKeys(line))}\n`, { mode: OWNER_ONLY })
   } catch {
     // there is no better place to complain
   }

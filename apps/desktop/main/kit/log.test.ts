@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
 import { keepLogIn, logOf } from './log.ts'
 
-test('tells that a program has failed, and nothing of what it has printed', async () => {
+test('tells that a program has failed, nothing of what it has printed, and no key of its user', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'log-'))
   const file = join(folder, 'pelora.log')
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
@@ -17,9 +17,9 @@ test('tells that a program has failed, and nothing of what it has printed', asyn
       (reason) => reason,
     )
     expect(error.stdout).toContain('sk-printed')
-    logOf('Test').warn('it failed:', new Error('outside', { cause: error }))
+    logOf('Test').warn('「try sk-of-my-own」 failed:', new Error('outside', { cause: error }))
     expect(readFileSync(file, 'utf8')).toMatch(/outside[\s\S]*code: 7/)
-    expect(readFileSync(file, 'utf8')).not.toContain('sk-printed')
+    expect(readFileSync(file, 'utf8')).not.toMatch(/sk-printed|sk-of-my-own/)
   } finally {
     keepLogIn(undefined)
     warn.mockRestore()
