@@ -22,6 +22,8 @@ export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<Age
   /** The agent in front, where it is one that we know. */
   agentInFront?: AgentInFront
   process?: string
+  /** Its shell still reads its start files. */
+  isOpening?: boolean
   /** The agent was killed before it had read its text. */
   isPasteLost?: boolean
   /** Nothing moves on the screen. */
@@ -76,6 +78,7 @@ export function queueStage(storePath = '', eventFolder = '') {
     shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
     shellStreamForegroundProcess: (sessionId) => open.get(sessionId)?.process ?? '101',
     shellStreamReadableFile: (_sessionId, file) => file,
+    shellStreamIsOpening: (sessionId) => open.get(sessionId)?.isOpening ?? false,
     shellStreamAgentInFront: (sessionId) => open.get(sessionId)?.agentInFront ?? 'yes',
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false

@@ -75,6 +75,7 @@ export type QueueTerminals = SubmissionTerminals &
     | 'shellStreamGetPermMode'
     | 'shellStreamForegroundProcess'
     | 'shellStreamReadableFile'
+    | 'shellStreamIsOpening'
   >
 export type PumpSensing = Pick<Sensing, 'agent' | 'armCliTask' | 'disarmCliTask'>
 
@@ -226,6 +227,11 @@ export class TaskPump {
     const now = steadyNow()
     const runtime = this.#table.runtime(sessionId)
     const agent = this.#sensing.agent(sessionId)
+    if (this.#terminals.shellStreamIsOpening(sessionId)) {
+      // its user may have to answer his shell first, and the agent then has all the time
+      runtime.bootWaitSince = undefined
+      return this.#markBlocked(state, 'start')
+    }
     runtime.bootWaitSince ??= now
     const waitedMs = now - runtime.bootWaitSince
     const hasFailed = agent.isNotInstalled || (waitedMs >= SECOND_START_MS && agent.isBackAtPrompt)

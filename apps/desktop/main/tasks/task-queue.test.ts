@@ -224,14 +224,17 @@ describe('feeding', () => {
     expect(written[0]).not.toContain('【继续上次执行】')
   })
 
-  test('waits for an agent that is seen to load, however long that takes', async () => {
+  test.each<[string, StageTerminal]>([
+    ['an agent that is seen to load', { agentInFront: 'gemini' }],
+    ['a shell that asks its user something before it starts the agent', { isOpening: true }],
+  ])('waits for %s, however long that takes', async (_, terminalThen) => {
     const { queue, terminal, list } = started()
-    terminal(T, { state: 'unknown', agentInFront: 'gemini' })
+    terminal(T, { state: 'unknown', ...terminalThen })
     queue.taskQueueAddBulk(T, [{ title: 'a' }, { title: 'b' }])
     await vi.advanceTimersByTimeAsync(600_000)
     expect(list()).toEqual(['a:queued', 'b:queued'])
     expect(queue.taskQueueGet(T).waitsFor).toBe('start')
-    terminal(T, { state: 'idle' })
+    terminal(T, { state: 'idle', isOpening: false })
     await vi.advanceTimersByTimeAsync(30_000)
     expect(list()).toEqual(['a:executing', 'b:queued'])
     expect(queue.taskQueueGet(T).waitsFor).toBeUndefined()
