@@ -25,7 +25,8 @@ export function listPageKeys(prefix: string): string[] {
 export function writePageValue(key: string, value: string | null): boolean {
   try {
     if (value === null) globalThis.localStorage.removeItem(key)
-    else globalThis.localStorage.setItem(key, value)
+    // each write also goes to the other windows and the disk, and the page stands still for a long one
+    else if (value !== globalThis.localStorage.getItem(key)) globalThis.localStorage.setItem(key, value)
     return true
   } catch {
     return false
