@@ -83,7 +83,8 @@ export function placingsIn(line: string, folder: string): readonly Placing[] {
   let here = folder || '~'
   let begin = ''
   let isPlain = true
-  const from = (path: string) => normalizeRemotePath(/^[/~]/.test(path) ? path : `${here}/${path}`)
+  const from = (path: string) =>
+    path.startsWith('$') ? path : normalizeRemotePath(/^[/~]/.test(path) ? path : `${here}/${path}`)
   const commands = commandsIn(line).flatMap(withSources)
   return commands.flatMap((command): readonly Placing[] => {
     const { program, manner, args, text } = command
@@ -96,8 +97,8 @@ export function placingsIn(line: string, folder: string): readonly Placing[] {
     const isKnown = isPlain && !/`|\(/.test(text)
     // behind a build it brings more than is there now
     isPlain &&= /^(?:cd|mkdir|rm)$/.test(program)
-    // a variable may lead anywhere, and another server is another matter
-    if (to === undefined || /[$`:]/.test(to) || ASIDE.test(to)) return []
+    // a name that a command makes is a new one, and another server is another matter
+    if (to === undefined || /[`(:]/.test(to) || ASIDE.test(to)) return []
     return [{ ...(isKnown && form), to: to && from(to), program, manner, begin }]
   })
 }
@@ -129,15 +130,18 @@ export async function saveOtherPlaces(
   const all = lines.flatMap((line) => placingsIn(line, folder).map((placing) => ({ ...placing, line })))
   const done = [...backups.saved]
   for (const placing of all.filter(({ line }) => line === lines[0])) {
-    const { to, program } = placing
+    const { program } = placing
     // what is only deleted belongs to no version
     const later = all.slice(all.indexOf(placing) + 1)
     const bringing = later.find(
-      (other) => other.program !== 'rm' && (isInside(other.to, to, home) || isInside(to, other.to, home)),
+      (other) =>
+        other.program !== 'rm' && (isInside(other.to, placing.to, home) || isInside(placing.to, other.to, home)),
     )
     const { line } = program === 'rm' ? (bringing ?? {}) : placing
-    if (!line || done.some((place) => isInside(to, place, home))) continue
-    const restore = await savePlace(session, backups, placing)
+    if (!line) continue
+    const to = placing.to.includes('$') ? await filledIn(session, placing.to) : placing.to
+    if (done.some((place) => isInside(to, place, home))) continue
+    const restore = await savePlace(session, backups, { ...placing, to })
     endIfStopped(tools)
     if (restore) {
       await backups.addRestore(restore)
@@ -146,6 +150,12 @@ export async function saveOtherPlaces(
     }
     if (restore === undefined) backups.noteLeft(folder ? `cd ${shellWord(folder)} && ${line}` : line)
   }
+}
+
+/** The path with the values of its variables; empty where they have none yet. */
+async function filledIn(session: MainSession, path: string): Promise<string> {
+  const { output } = await askAgainIfLost(session, `echo "to=${path}"`)
+  return /^to=(.+)$/m.exec(output)?.[1] ?? ''
 }
 
 /** Answers how it comes back: empty where nothing goes, and nothing where that can't be told or saved. */

@@ -42,6 +42,7 @@ describe('what a command brings to other places', () => {
     ['tar xzf site.tgz -C /var/www/shop --strip-components=1', '/var/www/shop', 'only by the command'],
     ['npm run build && cp -r dist/* /var/www/oldtown', '/var/www/oldtown', 'only by the command'],
     ['ln -sfn ~/releases/2 /var/www/shop', '/var/www/shop', 'only by the command'],
+    ['cp app.jar $TARGET/lib', '$TARGET/lib', 'known'],
     ['docker build -t shop .', '', 'only by the command'],
     ['docker cp dist/. web:/usr/share/nginx/html', '', 'only by the command'],
     ['mv /var/www/shop /var/www/shop.old', '/var/www/shop', 'only by the command'],
@@ -58,9 +59,9 @@ describe('what a command brings to other places', () => {
     'cp app.log /tmp/',
     'tar czf site.tgz -C dist .',
     'rsync -a dist/ web2:/var/www/shop/',
-    'cp app.jar $TARGET',
     'docker cp web:/var/log/nginx logs',
     'tar -C dist -czf x.tgz .',
+    'cp -r dist releases/$(date +%F)',
   ])('%s: nothing', (line) => expect(placingsIn(line, '~/app')).toEqual([]))
 })
 

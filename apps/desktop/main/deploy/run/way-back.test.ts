@@ -89,6 +89,7 @@ test.concurrent.for([
   'rm -rf ~/www && cp -r ~/shop ~/www',
   'mv ~/www ~/www.$(date +%s%N)\ncp -r ~/shop ~/www',
   'rm -rf ~/www.old; mv ~/www ~/www.old && cp -r ~/shop ~/www',
+  'WEB=$HOME/www\ncp -r ~/shop/* "$WEB"',
   'tar czf ../site.tgz .\ncd ~/www\ntar xzf ../site.tgz',
   'cp -r . ~/$(cat index.html)\nln -sfn $(cat index.html) ~/www',
   'sudo cp -r ~/shop/* ~/www/',
