@@ -28,7 +28,7 @@ describe('what is typed into a login', () => {
 
   const initialCommand = 'htop'
   const password = 'pw'
-  test.each<[string, { password?: string; initialCommand?: string }, Step[], string[]]>([
+  test.each<[string, { password?: string; initialCommand?: string; user?: string }, Step[], string[]]>([
     ['the password, once', { password }, [{ print: 'me@h password: ' }, { print: '\r\nPassword: ' }], ['pw\r']],
     ['the password, its question in pieces', { password }, [{ print: 'Pass\x1b[0m' }, { print: 'word: ' }], ['pw\r']],
     [
@@ -57,6 +57,30 @@ describe('what is typed into a login', () => {
       'nothing to another account',
       { password },
       [{ print: "root@h's password: " }, { print: '(you@h) Password: ' }],
+      [],
+    ],
+    [
+      'the password to an account with an @ in it',
+      { password, user: 'me@corp' },
+      [{ print: "me@corp@h's password: " }],
+      ['pw\r'],
+    ],
+    [
+      'the password after a code, and after the password of a server on the way',
+      { password },
+      [
+        { print: '(me@h) Verification code: ' },
+        { userTypes: true },
+        { print: "\r\nme@way's password: " },
+        { userTypes: true },
+        { print: '\r\n(me@h) Password: ' },
+      ],
+      ['pw\r'],
+    ],
+    [
+      'nothing where the user has begun to answer',
+      { password },
+      [{ print: 'Password: ', waitMs: 50 }, { userTypes: true }],
       [],
     ],
     ['nothing without a password', {}, [{ print: 'Password: ' }], []],

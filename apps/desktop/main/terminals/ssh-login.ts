@@ -13,16 +13,16 @@ const PASSWORD_QUESTION = /[Pp]assword\s*[:：][^\S\n]*$/
 const PASSPHRASE_QUESTION = /[Pp]assphrase for [^\n]*[:：][^\S\n]*$/
 /** plink's question at the first connection to a host. It is not asked for a host whose key has changed. */
 const HOST_KEY_QUESTION = /Store key in cache\?[^\n]*$/
-/**
- * OpenSSH's question at the first connection to a host, and how it asks again. Whoever answers it still has the login
- * before them.
- */
+/** OpenSSH's question at the first connection to a host, and how it asks again. The answer is seen behind it. */
 const TRUST_QUESTION = /(?:continue connecting \([^)]*\)\?|Please type 'yes'[^\n:]*:)[^\n]*$/
 /** A login that waits for a password, a code or a yes; whatever is typed now is taken for the answer. */
 const OPEN_QUESTION = /(?:[:：?？]|\(y\/n[^\n]*\))\s*$/
 
-/** OpenSSH mostly says whose password it wants: `me@web's password:`, `(me@web) Password:`. */
-const ASKED_ACCOUNT = /([^\s(@]+)@([^\s@]+?)(?:'s|\)) [^\n]*$/
+/**
+ * OpenSSH mostly says whose password it wants: `me@web's password:`, `(me@web) Password:`. The account may hold an `@`
+ * itself, as in `me@company@web`.
+ */
+const ASKED_ACCOUNT = /([^\s(]+)@([^\s@]+?)(?:'s|\)) [^\n]*$/
 
 const ANSWER_DELAY_MS = 150
 /** A login that has printed something and then fallen silent for this long has come to a prompt of an unknown form. */
@@ -75,9 +75,15 @@ export class SshLogin {
     this.#answering = setTimeout(() => void this.#answer(), ANSWER_DELAY_MS)
   }
 
-  /** Whoever types has taken the login over, unless it is to trust the host. */
+  /**
+   * Whoever types has taken the login over. Not so where it asks for something else first, such as a code, or the
+   * password of a server on the way: then its own question is still to come.
+   */
   userTyped(): void {
-    if (!TRUST_QUESTION.test(this.#tail)) this.#stopAnswering()
+    if (!TRUST_QUESTION.test(this.#tail) && !OPEN_QUESTION.test(this.#tail)) this.#stopAnswering()
+    // an answer begun by hand is also ended by hand
+    clearTimeout(this.#answering)
+    this.#answering = undefined
   }
 
   #stopAnswering(): void {
@@ -114,8 +120,8 @@ export class SshLogin {
       write('y\r')
       this.#mayAcceptHostKey = false
     }
-    const asked = this.#tail
-    if (!(await this.#isForPassword(asked)) || this.#password === undefined || this.#tail !== asked) return
+    const turn = this.#answering
+    if (!(await this.#isForPassword(this.#tail)) || this.#password === undefined || this.#answering !== turn) return
     log.info(`SSH password prompt 检测到，自动注入已存密码（${sessionId}）`)
     write(`${this.#password}\r`)
     this.#password = undefined
