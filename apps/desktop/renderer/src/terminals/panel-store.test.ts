@@ -198,15 +198,18 @@ test.each([
   expect(main.calls.some((call) => call.startsWith('shellStdin'))).toBe(false)
 })
 
-test('a saved agent that was closed for idleness goes on in its place when it is opened the next morning', async () => {
-  await start([session('a', { presetId: 's1' })])
+test.each([
+  ['agent that was closed for idleness goes on', 'cli', { timeout: true }, true],
+  ['login whose line was lost begins anew', 'ssh', {}, false],
+] as const)('opened again by its preset, a saved %s in its place', async (_case, type, how, continues) => {
+  await start([session('a', { presetId: 's1', kind: type })])
   main.answers.shellList = () => ({ sessions: [] })
   main.answers.shellSpawn = () => ({ sessionId: 'n', cwd: '/w' })
-  main.push('onShellExit', { sessionId: 'a', code: 0, timeout: true })
-  const preset = { id: 's1', name: 'api', cwd: '/w', type: 'cli', cli: { cmd: 'claude' } } as const
+  main.push('onShellExit', { sessionId: 'a', code: 255, ...how })
+  const preset = { id: 's1', name: 'api', cwd: '/w', type, cli: { cmd: 'claude' }, ssh: { host: 'h' } } as const
   await store.openPreset({ ...preset, command: '', color: '', permMode: 'confirm' })
   expect(tabs()).toEqual(['n'])
-  expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain('"continues":true')
+  expect(main.calls.find((call) => call.startsWith('shellSpawn'))).toContain(`"continues":${continues}`)
 })
 
 test('another provider gets nothing of what was said before, also in a terminal that was closed for idleness', async () => {

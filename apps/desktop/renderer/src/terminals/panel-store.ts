@@ -26,6 +26,7 @@ import {
   changePane,
   findPane,
   type GridSize,
+  hasEnded,
   movePane,
   type PaneRecord,
   paneFromAnswer,
@@ -153,19 +154,17 @@ export class PanelStore extends PageState<PanelState> implements PanelAccess {
   // Opening
 
   /**
-   * Opens the preset's terminal, or shows it when it is open. An agent that was closed for idleness goes on in its place:
-   * else each morning would leave one more pane of that name.
+   * Opens the preset's terminal, or shows it when it is open. One that has ended is opened again in its place, as by
+   * Enter there: else each closed agent and each lost login would leave one more pane of that name.
    */
   async openPreset(preset: SessionPreset): Promise<void> {
     const running = (await callBridge('shellList'))?.sessions.filter((session) => session.presetId === preset.id) ?? []
     const newest = running.toSorted((a, b) => b.createdAt - a.createdAt)[0]
     if (newest && this.pane(newest.sessionId)) return this.showPane(newest.sessionId)
     const { panes, presets } = this.state()
-    const closed = panes.findLast(
-      ({ presetId, kind, agentState }) => presetId === preset.id && kind === 'cli' && agentState === 'timeout',
-    )
-    const sessionId = closed
-      ? await this.#replace(closed.sessionId, true)
+    const ended = panes.findLast((pane) => pane.presetId === preset.id && hasEnded(pane))
+    const sessionId = ended
+      ? await this.#replace(ended.sessionId, ended.agentState === 'timeout')
       : await this.#open(requestForPreset(preset, presets))
     if (!sessionId) return
     this.showPane(sessionId)
@@ -236,8 +235,8 @@ export class PanelStore extends PageState<PanelState> implements PanelAccess {
 
   /** Whoever presses Enter in a terminal that has ended wants it back. */
   typedInto(sessionId: string, data: string): void {
-    const { agentState } = this.pane(sessionId) ?? {}
-    if (agentState !== 'exited' && agentState !== 'timeout') void callBridge('shellStdin', sessionId, data)
+    const pane = this.pane(sessionId)
+    if (!pane || !hasEnded(pane)) void callBridge('shellStdin', sessionId, data)
     else if (data === '\r') void this.restartTerminal(sessionId)
   }
 

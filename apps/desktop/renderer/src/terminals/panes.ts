@@ -146,6 +146,11 @@ export function isPaneBusy({ kind, agentState, isPrinting = false }: PaneRecord)
   return kind === 'cli' && agentState && agentState !== 'unknown' ? agentState === 'busy' : isPrinting
 }
 
+/** Its session is over, by itself or for idleness; the pane stays until its user closes it or opens it again. */
+export function hasEnded({ agentState }: PaneRecord): boolean {
+  return agentState === 'timeout' || agentState === 'exited'
+}
+
 export function statusOf(pane: PaneRecord): TerminalStatus {
   const { kind, meta, agentState, isAsking, isGone } = pane
   if (agentState === 'timeout') return 'timeout'
