@@ -314,10 +314,13 @@ test('silence alone closes no terminal in which something still runs', async () 
   const remote = { kind: 'ssh', shellBin: 'bash' } as const
   const closed = [await open('sleep 0 &\r'), await open('true\r', remote)]
   const kept = [await open('sleep 99 >log\r'), await open('sleep 99 >log\r', remote)]
+  // an agent's box, and the shell behind an editor that has just ended
+  kept.push(await open("printf '\\033[?1049h\\033[28;3H❯ '; sleep 99\r", remote))
+  closed.push(await open("printf '\\033[28;3H\\033[?1049l'\r", remote))
   // an agent's tool server is a part of it
   writeFileSync(join(folder, 'codex'), 'sleep 99 & echo ready; wait')
   closed.push(await open('bash ./codex\r', { meta: { cmd: 'codex' } }))
-  await until(() => expect(outputOf(closed[2]!)).toContain('ready'))
+  await until(() => expect(outputOf(closed.at(-1)!)).toContain('ready'))
   await until(() => expect(bridge.shellStreamForegroundProgram(kept[0]!)).toMatch(/sleep$/))
   now += 31 * 60 * 1000
   vi.advanceTimersByTime(5 * 60 * 1000)

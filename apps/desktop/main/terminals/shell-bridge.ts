@@ -74,7 +74,10 @@ import { noteWrittenKeys } from './written-keys.ts'
 const log = logOf('Shell')
 
 /** What runs over there can't be seen from here, but a shell that waits says so at the end of its line. */
-const AT_PROMPT = /[$#%>❯][^\S\n]*$/
+const AT_PROMPT = /[$#%>❯]\s*$/
+/** Editors and agents end in such signs too. They draw their screen, and name the place of what they write. */
+const PLACED = /\x1b\[\d+;\d+H/
+const SCREEN_GIVEN_BACK = '\x1b[?1049l'
 
 /** It becomes a part of a command. */
 const CONVERSATION = /^\w[\w-]*$/
@@ -319,7 +322,7 @@ export class ShellBridge implements Terminals {
     const { state, isAtRest, leftRunning } = screens.agent(id)
     // one that asks can't go on before somebody answers, perhaps only the next morning
     if (!isAtRest || leftRunning) return true
-    if (kind === 'ssh') return !hidden && !AT_PROMPT.test(stripControlSequences(tapes.readTapeTail(id) ?? ''))
+    if (kind === 'ssh') return !hidden && !isRemotePrompt(tapes.readTapeTail(id) ?? '')
     const agent = this.shellStreamAgentInFront(id)
     const isAgentAtRest = agent === 'unknown' ? state === 'idle' : agent !== 'no'
     return !(isAgentAtRest || this.#isAtShell(session)) || worksBehind(pty.pid)
@@ -697,6 +700,13 @@ export class ShellBridge implements Terminals {
     const { group, name } = this.sessionIdentity(sessionId)
     return group ? `${group} · ${name}` : name
   }
+}
+
+function isRemotePrompt(output: string): boolean {
+  const line = output.slice(output.lastIndexOf('\n') + 1)
+  return (
+    AT_PROMPT.test(stripControlSequences(line)) && !PLACED.test(line.slice(line.lastIndexOf(SCREEN_GIVEN_BACK) + 1))
+  )
 }
 
 function isSize(value: number): boolean {
