@@ -58,15 +58,24 @@ export function reportsSection({ file, folder, timeZoneOf }: Ground): Section {
     return { json: { ok: true, html, title: `${project} · 编程日报 ${date}`, project, cli: unit.cliCmd, date } }
   }
 
-  /** Once a day at the wished time, or at the next start after it: before noon for the day before, else for today. */
+  /**
+   * Once a day at the wished time: before noon for the day before, else for today. This computer may have been off then,
+   * as on each Friday evening and the weekend after it: what was missed is made up for.
+   */
   const makeAutomatically = () => {
-    for (const [user, { enabled, autoTime, lastAutoDay }] of Object.entries(configs)) {
+    for (const [user, { enabled, autoTime, reportedUpTo = '' }] of Object.entries(configs)) {
       const [hour, minute] = (autoTime ?? '').split(':').map(Number)
       if (enabled === false || hour === undefined || minute === undefined) continue
-      const today = dayOf(Date.now(), timeZoneOf(user))
-      if (lastAutoDay === today || Date.now() < timeOf(today, hour, minute, timeZoneOf(user))) continue
-      makeDays(user, hour < 12 ? dayOf(Date.now() - DAY_MS, timeZoneOf(user)) : today)
-      configs[user] = { ...configs[user], lastAutoDay: today }
+      const timeZone = timeZoneOf(user)
+      const today = dayOf(Date.now(), timeZone)
+      const isToCome = Date.now() < timeOf(today, hour, minute, timeZone)
+      const daysAgo = Number(isToCome) + Number(hour < 12)
+      const due = dayOf(timeOf(today, 12, 0, timeZone) - daysAgo * DAY_MS, timeZone)
+      if (reportedUpTo === due) continue
+      const since = records.list(user, { from: timeOf(reportedUpTo || due, 0, 0, timeZone) })
+      const days = new Set(since.map((record) => dayOf(startOf(record), timeZone)))
+      for (const day of days) if (day > reportedUpTo && day <= due) makeDays(user, day)
+      configs[user] = { ...configs[user], reportedUpTo: due }
       file.save()
     }
   }

@@ -43,8 +43,8 @@ export interface ReportConfig {
   readonly enabled?: boolean
   /** `HH:mm`. */
   readonly autoTime?: string
-  /** The day whose reports were made by themselves last. */
-  readonly lastAutoDay?: string
+  /** The last day whose reports were made by themselves. */
+  readonly reportedUpTo?: string
 }
 
 export interface AppVersion {
