@@ -59,11 +59,13 @@ export function draftOf(range: TimeRange, now: number): RangeDraft {
 export function pickDay(draft: RangeDraft, day: string): RangeDraft {
   const next = { ...draft, month: monthOf(day) }
   const start = { ...draft.start, date: day }
-  const withEndAfter = (from: Moment, end: Moment) => (timeOf(end) > timeOf(from) ? end : { date: day, time: DAY_END })
+  // with the time that stands there, mostly that of this moment, the last day would be cut short
+  const end = { date: day, time: DAY_END }
   if (draft.isFollowing) return { ...next, start, field: 'start' }
-  if (draft.field === 'start') return { ...next, start, end: withEndAfter(start, draft.end), field: 'end' }
-  if (day < dayOf(draft.start)) return { ...next, start }
-  return { ...next, end: withEndAfter(draft.start, { ...draft.end, date: day }), field: 'start' }
+  if (draft.field === 'start') {
+    return { ...next, start, end: timeOf(draft.end) > timeOf(start) ? draft.end : end, field: 'end' }
+  }
+  return day < dayOf(draft.start) ? { ...next, start } : { ...next, end, field: 'start' }
 }
 
 /** The range, or what is wrong with it. */

@@ -70,6 +70,8 @@ test('days are picked as start and end in turn, and never the wrong way round', 
   const last = pickDay(earlier, '2026-08-02')
   expect(picked(last)).toEqual(['07-10 00:00', '08-02 23:59', 'start'])
   expect(last.month).toEqual({ year: 2026, month: 7 })
+  const lastWeek = ['2026-07-20', '2026-07-24'].reduce(pickDay, draftOf('today', NOW))
+  expect(picked(lastWeek)).toEqual(['07-20 00:00', '07-24 23:59', 'start'])
 })
 
 test('what is no range is refused', () => {
