@@ -37,6 +37,12 @@ export function nameInPath(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? ''
 }
 
+/** What a folder can be called, the shortest name first: `web`, then `shop/web`. */
+export function namesOfFolder(folder: string): string[] {
+  const way = folder.split(/[/\\]/).filter(Boolean)
+  return way.map((_, index) => way.slice(index).join('/')).reverse()
+}
+
 /** The same folder, however it was written: separators and letter case don't count. */
 export function sameFolder(a: string, b: string): boolean {
   return folderKey(a) === folderKey(b)

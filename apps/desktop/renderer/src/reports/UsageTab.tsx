@@ -3,7 +3,7 @@ import { type ReactNode, useMemo } from 'react'
 import { Spinner } from '../widgets/Feedback.tsx'
 import { ActivityLineChart } from './ActivityLineChart.tsx'
 import { figuresOf, rankUnits, unitsOf } from './report-aggregate.ts'
-import { durationText, METRICS, type Metric, type UnitTotals, unitKey } from './stats-shared.ts'
+import { durationText, METRICS, type Metric, projectName, type UnitTotals, unitKey } from './stats-shared.ts'
 import { type Bounds, rangeLabel, type TimeRange } from './time-range.ts'
 import { highestOf, trendOf } from './trend-series.ts'
 import { type DetailsTab, UsageDetails } from './UsageDetails.tsx'
@@ -66,6 +66,7 @@ export function UsageTab(props: UsageTabProps) {
         </section>
         <ProjectRanking
           units={totals}
+          all={units}
           metric={choices.metric}
           onMetric={(metric) => onChoose({ ...choices, metric })}
         />
@@ -112,11 +113,13 @@ function withSmallUnits(text: string): ReactNode {
 
 interface ProjectRankingProps {
   readonly units: readonly UnitTotals[]
+  /** Of any time, so that a project keeps its name. */
+  readonly all: readonly ReportUnit[]
   readonly metric: Metric
   readonly onMetric: (metric: Metric) => void
 }
 
-function ProjectRanking({ units, metric, onMetric }: ProjectRankingProps) {
+function ProjectRanking({ units, all, metric, onMetric }: ProjectRankingProps) {
   const ranked = useMemo(() => rankUnits(units, metric), [units, metric])
   const most = ranked[0]?.value ?? 0
   return (
@@ -141,7 +144,7 @@ function ProjectRanking({ units, metric, onMetric }: ProjectRankingProps) {
       {ranked.length === 0 ? <p className="hint">该指标还没有数据。</p> : null}
       <ol>
         {ranked.map(({ unit, value }) => {
-          const name = unit.project || unit.cwd
+          const name = projectName(unit, all)
           const text = metric.format(value)
           return (
             <li key={unitKey(unit)} className="rank" title={`${name} · ${unit.cliCmd || '终端'} — ${text}`}>

@@ -7,7 +7,7 @@ import {
   type TermPresetGroup,
 } from '@kelvaron/shared'
 import type { Session } from './sessions.ts'
-import { unitKey } from './stats-shared.ts'
+import { projectName, unitKey } from './stats-shared.ts'
 
 /** The user's own groups of saved terminals, which sort the projects too. */
 export interface PresetGroups {
@@ -68,7 +68,7 @@ export function groupProjects(
     const project = {
       key,
       unit,
-      name: unit.project || unit.cwd,
+      name: projectName(unit, units),
       label: said?.label || unit.label.trim(),
       days: said?.days.size || daysBetween(unit),
     }

@@ -1,8 +1,8 @@
-import { MINUTE_MS } from '@kelvaron/shared'
+import { MINUTE_MS, nameInPath } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
 import { unitOf } from './answers.test-support.ts'
 import { labelsThatFit, type Tick } from './chart-labels.ts'
-import { axisDurationText, durationText, METRICS, tableCount } from './stats-shared.ts'
+import { axisDurationText, durationText, METRICS, projectName, tableCount } from './stats-shared.ts'
 
 test.each([
   [0, '0 分钟'],
@@ -13,6 +13,15 @@ test.each([
   [24 * 60 * MINUTE_MS, '24 小时'],
 ])('%i ms is %s', (ms, text) => {
   expect(durationText(ms)).toBe(text)
+})
+
+test('projects of one name are told apart by their folders', () => {
+  const all = ['/code/a/web', 'D:\\b\\web', 'd:/b/web/', '/code/api', '/code/old/api', '/blog'].map((cwd) =>
+    unitOf({ cwd, project: cwd === '/blog' ? '博客' : nameInPath(cwd) }),
+  )
+  const names = all.map((unit) => projectName(unit, all))
+  expect(names).toEqual(['a/web', 'b/web', 'b/web', 'code/api', 'old/api', '博客'])
+  expect(all.slice(2, 4).map((unit) => projectName(unit, all.slice(1, 4)))).toEqual(['web', 'api'])
 })
 
 test('the axis of a chart is short, and its middle is half of its end', () => {

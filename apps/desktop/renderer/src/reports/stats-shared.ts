@@ -1,4 +1,4 @@
-import { MINUTE_MS, type ReportUnit } from '@kelvaron/shared'
+import { MINUTE_MS, namesOfFolder, type ReportUnit, sameFolder } from '@kelvaron/shared'
 
 const MEGABYTE = 1024 * 1024
 
@@ -18,6 +18,16 @@ export type UnitTotals = Pick<
 /** A folder with its agent command. */
 export function unitKey({ cwd, cliCmd }: { readonly cwd: string; readonly cliCmd?: string }): string {
   return `${cwd}|${cliCmd ?? ''}`
+}
+
+type Named = Pick<ReportUnit, 'cwd' | 'project'>
+
+/** With as much of its folder as tells it from the others: many people have a `web` for each customer. */
+export function projectName({ cwd, project }: Named, all: readonly Named[]): string {
+  const namesakes = all.filter((other) => other.project === project && !sameFolder(other.cwd, cwd))
+  const taken = new Set(namesakes.flatMap((other) => namesOfFolder(other.cwd)))
+  const name = namesakes.length > 0 && namesOfFolder(cwd).find((place) => !taken.has(place))
+  return name || project || cwd
 }
 
 /** `34 分钟`, and from an hour on `1 小时 52 分` or `2 小时`. */

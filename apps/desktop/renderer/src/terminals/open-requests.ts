@@ -5,6 +5,7 @@ import {
   copiedPath,
   findPreset,
   folderKey,
+  namesOfFolder,
   type OpenRequest,
   type PresetGroup,
   requestForPreset,
@@ -40,8 +41,7 @@ export function requestForAgent(
  */
 function nameApart(name: string, folder: string, panes: readonly PaneRecord[]): string {
   const isElsewhere = (wanted: string) => panes.some(({ label, cwd }) => label === wanted && !sameFolder(cwd, folder))
-  const way = folder.split(/[/\\]/).filter(Boolean)
-  const names = way.map((_, index) => `${way.slice(index).join('/')} · ${name}`).reverse()
+  const names = namesOfFolder(folder).map((place) => `${place} · ${name}`)
   return [name, ...names].find((wanted) => !isElsewhere(wanted)) ?? name
 }
 
