@@ -3,6 +3,8 @@
  * A dialog has its entries, and draws them with the cursor at one of them.
  */
 
+import { fill, wrap } from './painter.mjs'
+
 const BRAILLE = '⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏'
 const STARS = '✻✽✶✢*'
 const COLOUR = 'Which colour do you want?'
@@ -377,7 +379,10 @@ export const LOOKS = {
     box: (cols, text, busy, cwd) => [
       busy ? `  ${BRAILLE[busy.frame % 10]} Working…` : '',
       ` ╭${rule(cols - 4)}╮`,
-      ...text.split('\n').map((line, i) => ` │ ${i ? ' ' : '>'} ${line.padEnd(cols - 8)} │`),
+      ...text
+        .split('\n')
+        .flatMap((line) => wrap(line, cols - 8))
+        .map((line, i) => ` │ ${i ? ' ' : '>'} ${fill(line, cols - 8)} │`),
       ` ╰${rule(cols - 4)}╯`,
       ` k3  ${cwd}  master [±]`,
       'context: 1% (30/128k)'.padStart(cols - 1),

@@ -24,6 +24,12 @@ export function wrap(text, cols) {
   return [...lines, line]
 }
 
+/** With blanks up to the last column. */
+export function fill(text, cols) {
+  const used = [...text].reduce((sum, char) => sum + width(char), 0)
+  return text + ' '.repeat(Math.max(0, cols - used))
+}
+
 /** One entry for each column; the second half of a wide character is empty. */
 function cells(line, cols) {
   const row = []
