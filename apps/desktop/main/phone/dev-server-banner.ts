@@ -5,7 +5,7 @@ import { stripControlSequences } from '@kelvaron/shared'
  * follow, or half a number that has just come in would be taken for another port.
  */
 const BANNER =
-  /(?:local:|project is running at|loopback:|app running at|network:)\s*(?:https?:\/\/)?(?:localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0):(\d{2,5})(?=\D)/gi
+  /(?:local|loopback|network|(?:running|listening|server|available) (?:at|on)|(?:server|port \d+) \():?\s*(?:https?:\/\/)?(?:localhost|127\.0\.0\.1|\[::1\]|0\.0\.0\.0):(\d{2,5})(?=\D)/gi
 
 /** The first one that is named gives its name to the port. */
 const FRAMEWORKS: readonly (readonly [name: string, sign: RegExp])[] = [
