@@ -83,6 +83,19 @@ test('a page comes whole, and no cookie or login crosses in either direction', a
   })
 })
 
+test('a server that names its own address in a redirect sends the phone to the same page', async () => {
+  answer = ({ url }, response) => response.writeHead(302, { location: url?.slice(1).replace('PORT', `${port}`) }).end()
+  const redirects = [
+    ['http://localhost:PORT/login?to=/', '/login?to=/'],
+    ['https://127.0.0.1:PORT', '/'],
+    ['http://localhost:PORT0/', `http://localhost:${port}0/`],
+    ['https://example.com/', 'https://example.com/'],
+  ] as const
+  for (const [from, location] of redirects) {
+    expect(await ask({ path: `/${from}` })).toMatchObject({ status: 302, headers: { location } })
+  }
+})
+
 test('what the phone sends arrives, and what was compressed all the same is unpacked', async () => {
   answer = async (request, response) => {
     const text = `${request.method} ${request.url} ${Buffer.concat(await request.toArray())}`

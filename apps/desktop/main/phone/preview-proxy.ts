@@ -119,8 +119,12 @@ function filterRequestHeaders(headers: Readonly<Record<string, unknown>> = {}): 
   return allowed(headers, REQUEST_HEADERS)
 }
 
-function filterResponseHeaders(headers: IncomingHttpHeaders): Headers {
-  return allowed(headers, RESPONSE_HEADERS)
+function filterResponseHeaders(headers: IncomingHttpHeaders, port: number): Headers {
+  const kept = allowed(headers, RESPONSE_HEADERS)
+  if (!kept.location) return kept
+  // some servers name their own address, which leads nowhere on a phone
+  const own = new RegExp(`^https?://(?:127\\.0\\.0\\.1|\\[::1\\]|localhost):${port}(?=/|$)`, 'i')
+  return { ...kept, location: kept.location.replace(own, '') || '/' }
 }
 
 function allowed(headers: Readonly<Record<string, unknown>>, names: readonly string[]): Headers {
@@ -164,7 +168,7 @@ async function fetchFrom(
   const hasBody = method !== 'HEAD' && status !== 204 && status !== 304
   return {
     status,
-    headers: filterResponseHeaders(response.headers),
+    headers: filterResponseHeaders(response.headers, port),
     ...(await readBody(hasBody ? plain(response) : response, hold)),
   }
 }
