@@ -59,6 +59,20 @@ test.each([
   [0, 285_000],
 ])('a time limit of %i ms becomes %i ms', (wanted, limit) => expect(timeoutOf(wanted)).toBe(limit))
 
+test.each([
+  ['bytes=0-1', 'bytes=0-1'],
+  ['bytes=5-', 'bytes=5-2097156'],
+  ['bytes=5-8999999', 'bytes=5-2097156'],
+])('a player that asks for %s of a film gets %s, and learns of it', async (wanted, given) => {
+  answer = ({ headers }, response) => {
+    response.writeHead(206, { 'accept-ranges': 'bytes', 'content-range': `${headers.range}/9000000` }).end('film')
+  }
+  expect(await ask({ headers: { range: wanted } })).toMatchObject({
+    status: 206,
+    headers: { 'accept-ranges': 'bytes', 'content-range': `${given}/9000000` },
+  })
+})
+
 test('a page comes whole, and no cookie or login crosses in either direction', async () => {
   let heard: IncomingMessage['headers'] = {}
   answer = (request, response) => {

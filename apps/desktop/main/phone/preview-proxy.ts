@@ -19,7 +19,13 @@ const LOGGED_LENGTH = 500
 
 /** No cookies and no login cross in either direction. */
 const REQUEST_HEADERS = ['accept', 'accept-language', 'content-type', 'referer', 'range', 'user-agent']
-const RESPONSE_HEADERS = ['content-type', 'cache-control', 'etag', 'last-modified', 'location', 'vary']
+const RESPONSE_HEADERS = [
+  ...['content-type', 'cache-control', 'etag', 'last-modified', 'location', 'vary'],
+  // without them no film or sound plays
+  ...['accept-ranges', 'content-range'],
+]
+/** A player asks for most of a film at once, and goes on asking when it gets less. */
+const FILM_PIECE_BYTES = 2 * 1024 * 1024
 
 /**
  * Nothing listens there: perhaps it does on another address of this computer. A server that breaks off has got the request,
@@ -116,7 +122,11 @@ export function* encodeChunks(body: Buffer, maxChars: number): Generator<string>
 }
 
 function filterRequestHeaders(headers: Readonly<Record<string, unknown>> = {}): Headers {
-  return allowed(headers, REQUEST_HEADERS)
+  const kept = allowed(headers, REQUEST_HEADERS)
+  const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(kept.range ?? '') ?? []
+  if (from === undefined) return kept
+  const end = Number(from) + FILM_PIECE_BYTES - 1
+  return { ...kept, range: `bytes=${from}-${to ? Math.min(Number(to), end) : end}` }
 }
 
 function filterResponseHeaders(headers: IncomingHttpHeaders, port: number): Headers {
