@@ -1,5 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -142,6 +143,19 @@ test('of a huge answer nothing is kept or sent, and its real size is told', asyn
   const error = `响应体 ${60 * MEGABYTE + 1} 字节，超过预览上限 10485760`
   expect(await answered).toEqual({ ok: false, status: 502, error })
   expect(frames).toEqual([])
+})
+
+test('a server that takes only HTTPS, with a certificate of its own, gets each request once', async () => {
+  const pem = readFileSync(join(import.meta.dirname, '../../test/fixtures/self-signed.pem'))
+  const heard: string[] = []
+  server.close()
+  server = createSecureServer({ key: pem, cert: pem }, async (request, response) => {
+    heard.push(Buffer.concat(await request.toArray()).toString())
+    response.end('safe')
+  })
+  port = await listen(server, '127.0.0.1')
+  expect(await ask({ httpMethod: 'POST', bodyBase64: 'aGk=' })).toMatchObject({ ok: true, status: 200 })
+  expect([received().toString(), heard]).toEqual(['safe', ['hi']])
 })
 
 test('a server on the other loopback address is found; one that is gone, refused or broken says so', async () => {

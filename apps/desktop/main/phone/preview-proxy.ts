@@ -1,4 +1,5 @@
 import { type IncomingHttpHeaders, type IncomingMessage, request } from 'node:http'
+import { request as secureRequest } from 'node:https'
 import type { Readable, Transform } from 'node:stream'
 import { createBrotliDecompress, createUnzip, createZstdDecompress } from 'node:zlib'
 import { cutText, messageOf, type PhoneRequest } from '@kelvaron/shared'
@@ -167,12 +168,19 @@ async function fetchFrom(
   const method = httpMethod.toUpperCase() || 'GET'
   const address = new URL(`http://localhost${path.startsWith('/') ? path : `/${path}`}`)
   const body = bodyBase64 && method !== 'GET' && method !== 'HEAD' ? Buffer.from(bodyBase64, 'base64') : undefined
-  const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    const outgoing = request({
-      ...{ host, port, method, signal, agent: false, path: address.pathname + address.search },
-      headers: { ...filterRequestHeaders(headers), 'accept-encoding': 'identity' },
+  const send = (through: typeof request) =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      const outgoing = through({
+        ...{ host, port, method, signal, agent: false, path: address.pathname + address.search },
+        headers: { ...filterRequestHeaders(headers), 'accept-encoding': 'identity' },
+        ...{ rejectUnauthorized: false }, // a development server signs for itself
+      })
+      outgoing.on('response', resolve).on('error', reject).end(body)
     })
-    outgoing.on('response', resolve).on('error', reject).end(body)
+  const response = await send(request).catch((error) => {
+    if (!/ECONNRESET/.test(faultOf(error))) throw error
+    // one that takes only HTTPS hangs up before it has read anything; any other reads nothing of this
+    return send(secureRequest).catch(() => Promise.reject(error))
   })
   const { statusCode: status = 0 } = response
   const hasBody = method !== 'HEAD' && status !== 204 && status !== 304
