@@ -123,7 +123,9 @@ export class AuthSession {
     try {
       const response = await this.#cloud.send('/api/v1/auth/me', { timeoutMs: CHECK_TIMEOUT_MS })
       await response.body?.cancel()
-      return isOwnAnswer(response) && (response.status === 401 || response.status === 403)
+      // many servers refuse a token without a word; whoever says something else is a gateway on the way
+      const isOwn = isOwnAnswer(response) || !response.headers.has('content-type')
+      return isOwn && (response.status === 401 || response.status === 403)
     } catch {
       return false
     }

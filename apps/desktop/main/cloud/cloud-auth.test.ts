@@ -46,8 +46,8 @@ beforeEach(async () => {
     const answer = list.length > 1 ? list.shift()! : list[0]!
     if (answer === 'cut') return request.socket.destroy()
     response
-      .writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json' })
-      .end(JSON.stringify(answer.body ?? {}))
+      .writeHead(answer.status ?? 200, answer.type === '' ? {} : { 'content-type': answer.type ?? 'application/json' })
+      .end(answer.type === '' ? '' : JSON.stringify(answer.body ?? {}))
   }).listen(0, '127.0.0.1')
   await vi.waitFor(() => expect(server.listening).toBe(true))
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -267,6 +267,7 @@ test.each<[string, Answer, boolean]>([
   ['accepts it', {}, true],
   ['refuses it', { status: 401 }, false],
   ['forbids it', { status: 403 }, false],
+  ['refuses it without a word', { status: 401, type: '' }, false],
   ['is hidden behind the page of a gateway', { status: 403, type: 'text/html; charset=utf-8' }, true],
   ['is hidden behind a gateway of few words', { status: 403, type: 'text/plain' }, true],
   ['has trouble of its own', { status: 502 }, true],
