@@ -112,7 +112,7 @@ test.each<[AgentInFront, boolean, boolean]>([
 ])('a line for a shell answers no agent: %s in front, which asks: %s', async (agent, isAsking, ok) => {
   inFront = agent
   asks = isAsking
-  expect(await ask('term/exec', { sessionId: 't1', command: 'git push' })).toMatchObject({ body: { ok } })
+  expect(await ask('term/exec', { sessionId: 't1', command: 'git push' })).toMatchObject({ status: 200, body: { ok } })
 })
 
 test('a shell that was made keeps its folder between commands', async () => {

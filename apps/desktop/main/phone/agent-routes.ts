@@ -91,9 +91,7 @@ export function agentRoutes(deps: AgentRouteDeps): Readonly<Record<string, Route
     'POST /api/term/exec': {
       answer: async (request) => {
         const { sessionId, command } = await request.body(record({ sessionId: textOrEmpty, command: textOrEmpty }))
-        const isInTerminal = isLive(sessionId)
-        const ended = await runCommand(deps, sessionId, command)
-        return isInTerminal ? outcome(ended) : ok(ended)
+        return ok(await runCommand(deps, sessionId, command))
       },
     },
     'POST /api/term/kill': {
