@@ -15,6 +15,8 @@ let opened: string[]
 let handlers: ReturnType<typeof reportHandlers>
 let sendMissing: () => Promise<void>
 const page = {} as HostWindow
+/** The cloud knows it without its key. */
+const COMMAND = 'ANTHROPIC_API_KEY=geheim1 claude'
 
 beforeEach(async () => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
@@ -30,7 +32,7 @@ beforeEach(async () => {
     openExternal: async (url: string) => void opened.push(url),
   }
   const access = { getCloudApiBase: () => cloud.url, getEffectiveToken: () => cloud.loginToken() }
-  const stats = { cwd: '/code/shop', meta: { cmd: 'claude' } } as TerminalSessionStats
+  const stats = { cwd: '/code/shop', meta: { cmd: COMMAND } } as TerminalSessionStats
   handlers = reportHandlers({
     api: new ReportApi({
       access,
@@ -79,7 +81,7 @@ test.each([
 })
 
 test('a day opens also while the cloud is away, and says so', async () => {
-  const day = { cwd: ' /code/shop ', cliCmd: 'claude', date: '2026-03-09' }
+  const day = { cwd: ' /code/shop ', cliCmd: COMMAND, date: '2026-03-09' }
   cloud.disturb('POST /api/v1/report/session-doc', {
     status: 200,
     body: { ok: true, html: '<p>a day', date: day.date },

@@ -99,7 +99,7 @@ export function reportHandlers(deps: ReportHandlerDeps): Handlers<'reports'> {
     },
 
     reportOpenDay: async (wanted) => {
-      const [cwd, cliCmd, date] = [wanted.cwd.trim(), wanted.cliCmd.trim(), wanted.date.trim()]
+      const [cwd, cliCmd, date] = [wanted.cwd.trim(), commandWithoutKeys(wanted.cliCmd.trim()), wanted.date.trim()]
       if (!cwd) return { ok: false, error: '缺少项目目录' }
       if (!isDayKey(date)) return { ok: false, error: '缺少或非法的日期' }
       await completeRecords()
