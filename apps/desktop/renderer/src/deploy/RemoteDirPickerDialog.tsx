@@ -156,7 +156,14 @@ function Entries({ folder }: { readonly folder: RemoteBrowser }) {
     <ul ref={list} aria-label={path} onKeyDown={onKeyDown}>
       {path === '/' ? null : (
         <li className="entry" data-selected={selectedFolder === parent || undefined}>
-          <Icon name="arrow-up" size={14} />
+          <IconButton
+            className="entry__up"
+            size="s"
+            icon="arrow-up"
+            label="返回上一级"
+            tabIndex={-1}
+            onClick={() => folder.list(parent)}
+          />
           <button
             type="button"
             className="entry__name mono cut grow"
