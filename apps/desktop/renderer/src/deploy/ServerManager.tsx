@@ -202,7 +202,7 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
             // biome-ignore lint/suspicious/noArrayIndexKey: two sessions may be the same, and the list stands still
             <li key={place} className="server">
               <Icon name="server" />
-              <div className="grow server__text">
+              <button type="button" className="grow server__text" onClick={() => onPick(serverOfPreset(candidate))}>
                 <span className="line">
                   <strong className="cut">{candidate.name}</strong>
                   {candidate.passwordEnc ? <span className="badge badge--line">密码已存</span> : null}
@@ -213,8 +213,10 @@ function PresetPicker({ onBack, onPick }: PresetPickerProps) {
                     {candidate.user}@{candidate.host}:{candidate.port}
                   </span>
                 </span>
-              </div>
-              <Button onClick={() => onPick(serverOfPreset(candidate))}>导入</Button>
+              </button>
+              <span className="row__acts is-shown">
+                <Button onClick={() => onPick(serverOfPreset(candidate))}>导入</Button>
+              </span>
             </li>
           ))}
         </ul>
