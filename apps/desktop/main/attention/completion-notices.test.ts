@@ -19,7 +19,7 @@ function openNotices({ summary = '', doneNotify = true } = {}) {
       describeTermSession: () => '后端 · api',
     },
     sensing: { agent: () => agentReading(agent) },
-    queue: { taskQueuePeek: () => null },
+    queue: { taskQueuePeek: () => ({ status: 'idle' }) as never },
     pushIdleState: (event) => pushed.push(event),
     tell: (notice) => cards.push(notice),
     logFile,
@@ -96,6 +96,14 @@ test.each([
   notices.queuedTaskEnded('t1', { ...task, origin, status: 'aborted', result: 'CLI 已经退出' }, 1)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(cards.map(({ title, body, kind }) => [title, body, kind])).toEqual(told)
+})
+
+test('the record of a notice stays whole around a key in it', () => {
+  const { notices, logFile } = openNotices()
+  notices.queuedTaskEnded('t1', { ...task, title: '设置 TOKEN=abc123' }, 0)
+  const record = readFileSync(logFile, 'utf8')
+  expect(JSON.parse(record)).toMatchObject({ sessionId: 't1', queueStatus: 'idle' })
+  expect(record).not.toContain('abc123')
 })
 
 test('switched off means silent', () => {

@@ -1,4 +1,10 @@
-import type { CliIdleState, CliIdleStateEvent, TaskItem, UserNotice } from '@kelvaron/shared'
+import {
+  type CliIdleState,
+  type CliIdleStateEvent,
+  commandWithoutKeys,
+  type TaskItem,
+  type UserNotice,
+} from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { appendLogLine } from '../kit/log-file.ts'
@@ -113,8 +119,9 @@ export class CompletionNotices {
         at: new Date().toISOString(),
         source,
         sessionId,
-        title,
-        body,
+        // in the whole line, a key would seem to go on to its end
+        title: commandWithoutKeys(title),
+        body: commandWithoutKeys(body),
         queueStatus: queue?.status,
         currentTaskId: queue?.currentTaskId,
         armedTaskId: this.#deps.sensing.agent(sessionId).armedTaskId || undefined,
