@@ -20,6 +20,7 @@ interface ScreenRecord {
   readonly bounds: Rect
   readonly workArea: Rect
   readonly primary: boolean
+  readonly scale: number
 }
 
 /** Reads all displays; the primary one comes first. */
@@ -28,6 +29,7 @@ const READ_DISPLAYS = `(async () => {
   screens.onscreenschange ??= () => ${DESK_BINDING}('{"kind":"displays"}')
   return screens.screens.map((s) => ({
     primary: s.isPrimary,
+    scale: s.devicePixelRatio,
     bounds: { x: s.left, y: s.top, width: s.width, height: s.height },
     workArea: { x: s.availLeft, y: s.availTop, width: s.availWidth, height: s.availHeight },
   }))
@@ -39,7 +41,7 @@ const READ_DISPLAYS = `(async () => {
  */
 export class BrowserDesk {
   readonly #browser: BrowserProcess
-  readonly #onDisplays: (displays: Display[]) => void
+  readonly #onDisplays: (displays: Display[], scale: number) => void
   readonly #clicks = new Map<number, () => void>()
   #sessionId = ''
   #targetId = ''
@@ -47,7 +49,7 @@ export class BrowserDesk {
   #openings: Promise<unknown> = Promise.resolve()
   #attach: ((page: { sessionId: string; targetId: string }) => void) | undefined
 
-  constructor(browser: BrowserProcess, onDisplays: (displays: Display[]) => void) {
+  constructor(browser: BrowserProcess, onDisplays: (displays: Display[], scale: number) => void) {
     this.#browser = browser
     this.#onDisplays = onDisplays
   }
@@ -147,7 +149,8 @@ export class BrowserDesk {
   async #readDisplays(): Promise<void> {
     const screens = (await this.evaluate(READ_DISPLAYS)) as ScreenRecord[]
     const ordered = [...screens].sort((a, b) => Number(b.primary) - Number(a.primary))
-    this.#onDisplays(ordered.map(({ bounds, workArea }, index) => ({ id: index + 1, bounds, workArea })))
+    const displays = ordered.map(({ bounds, workArea }, index) => ({ id: index + 1, bounds, workArea }))
+    this.#onDisplays(displays, ordered[0]?.scale ?? 1)
   }
 
   #nextPage(): Promise<{ sessionId: string; targetId: string }> {

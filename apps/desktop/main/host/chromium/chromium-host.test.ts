@@ -200,16 +200,20 @@ function isBrowserOf(pid: string, dataFolder: string): boolean {
 
 const hasVirtualDisplay = spawnSync('Xvfb', ['-help']).error === undefined
 
-test.runIf(hasVirtualDisplay)(
-  'a display without a window manager shows the windows where they belong, and no others',
-  async () => {
+test.runIf(hasVirtualDisplay).each([1, 2])(
+  'a display without a window manager shows the windows where they belong, and no others, at scale %s',
+  async (scale) => {
     const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     })
     try {
       const [number] = await once(display.stdio[3]!, 'data')
       const { port } = server.address() as AddressInfo
-      const env = { KELVARON_RENDERER_URL: `http://127.0.0.1:${port}`, DISPLAY: `:${String(number).trim()}` }
+      const env = {
+        KELVARON_RENDERER_URL: `http://127.0.0.1:${port}`,
+        DISPLAY: `:${String(number).trim()}`,
+        GDK_SCALE: String(scale),
+      }
       const before = await connect(env.DISPLAY)
       await using shown = await launchBare({ env })
       const main = await shown.window('/main')

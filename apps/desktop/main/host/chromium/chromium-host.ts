@@ -258,8 +258,9 @@ export class ChromiumHost implements Host {
       headless,
       flags: headless ? [headlessScreen(process.env.PELORA_SCREEN)] : ['--ozone-platform-hint=x11'],
     })
-    const desk = new BrowserDesk(browser, (displays) => {
+    const desk = new BrowserDesk(browser, (displays, scale) => {
       this.#desk.displays = displays
+      this.#x11?.setScale(scale)
     })
     browser.devtools.events.add((event) => this.#handle(desk, event))
     void browser.ended.then(({ code }) => this.#browserEnded(code ?? 1))

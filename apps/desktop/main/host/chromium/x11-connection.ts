@@ -38,6 +38,8 @@ export class X11Connection {
   readonly #client: X11Client
   readonly #root: number
   readonly #atoms: ReadonlyMap<AtomName, number>
+  /** How many of the display's own pixels make one of the browser's, in which all places here are given. */
+  scale = 1
   #cursor: Point = { x: 0, y: 0 }
   /** A bare display, such as a virtual one, has no window manager. */
   #isManaged = true
@@ -77,7 +79,7 @@ export class X11Connection {
   cursor(): Point {
     ask<{ rootX: number; rootY: number }>((done) => this.#client.QueryPointer(this.#root, done)).then(
       ({ rootX, rootY }) => {
-        this.#cursor = { x: rootX, y: rootY }
+        this.#cursor = { x: Math.round(rootX / this.scale), y: Math.round(rootY / this.scale) }
       },
       () => {}, // the display has gone; so will we
     )
@@ -125,7 +127,8 @@ export class X11Connection {
     this.#client.SendEvent(this.#root, false, ROOT_EVENTS, event)
   }
 
-  place(window: number, { x, y, width, height }: Rect): void {
+  place(window: number, bounds: Rect): void {
+    const { x, y, width, height } = scaled(bounds, this.scale)
     if (this.#isManaged) {
       const flags = STATIC_GRAVITY | ALL_FOUR_NUMBERS | (FROM_APPLICATION << 12)
       this.request(window, '_NET_MOVERESIZE_WINDOW', [flags, x, y, width, height])
@@ -155,7 +158,7 @@ export class X11Connection {
     const { destX, destY } = await ask<{ destX: number; destY: number }>((done) =>
       this.#client.TranslateCoordinates(window, this.#root, 0, 0, done),
     )
-    return { x: destX, y: destY, width, height }
+    return scaled({ x: destX, y: destY, width, height }, 1 / this.scale)
   }
 
   async #property(window: number, name: AtomName): Promise<Buffer> {
@@ -164,6 +167,12 @@ export class X11Connection {
     )
     return data
   }
+}
+
+/** Each number by itself, so that the way there and back changes nothing. */
+function scaled({ x, y, width, height }: Rect, scale: number): Rect {
+  const by = (value: number) => Math.round(value * scale)
+  return { x: by(x), y: by(y), width: by(width), height: by(height) }
 }
 
 function ask<Value>(request: (done: Callback<Value>) => void): Promise<Value> {

@@ -38,6 +38,10 @@ export class X11Desk {
     }
   }
 
+  setScale(scale: number): void {
+    this.#x11.scale = scale
+  }
+
   cursor(): Point {
     return this.#x11.cursor()
   }
