@@ -70,6 +70,7 @@ export class ContentWindow<Event extends EventMethod> {
     })
     this.#window = window
     this.#record = record
+    window.focus() // or some window managers lay it below the one that was just clicked
     hardenWindowNavigation(host, window)
     tellWhetherShown(window)
     attachRendererFallback(window, { tag, route, lifecycleLog, devServer })

@@ -134,7 +134,8 @@ export class ChromiumWindow implements HostWindow {
 
   focus(): void {
     this.frame.focus()
-    this.#page?.mirror.focus()
+    if (this.#page) this.#page.mirror.focus()
+    else this.#opening.then(({ mirror }) => mirror.focus()).catch(() => {}) // whoever loads the page hears of it
   }
 
   isFocused(): boolean {
