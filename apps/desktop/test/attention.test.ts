@@ -127,6 +127,31 @@ test('a card goes once its question is answered in the terminal', async () => {
   expect(agent.received()).toMatch(/1$/)
 })
 
+test('whoever writes tasks beside the main window needs no notification as well', async () => {
+  const agent = await askingAgent('beside', 'touch second', 'touch third')
+  const popup = await popupWithCard('beside')
+  await main.evaluate((id) => window.kelvaron.openTaskWindow({ sessionId: id }), agent.sessionId)
+  const tasks = await app.window('/taskq-window')
+  await waitFor(async () => (await tasks.state()).focused, 'the task window')
+  const before = await app.notifications()
+  await popup.click('允许')
+  await popup.until(() => document.body.textContent.includes('touch second'))
+  expect(await app.notifications()).toEqual(before)
+
+  // drawn away from it they may lie over another program
+  await tasks.evaluate(async () => {
+    await window.kelvaron.taskWindowDragStart()
+    await window.kelvaron.taskWindowDrag(200, 150)
+    await window.kelvaron.taskWindowDragEnd()
+  })
+  await popup.click('允许')
+  await popup.until(() => document.body.textContent.includes('touch third'))
+  expect(await app.notifications()).toHaveLength(before.length + 1)
+  await popup.click('拒绝')
+  await isGone(popup)
+  await tasks.evaluate(() => window.close())
+})
+
 test('no press answers a question that was not read yet', async () => {
   const agent = await askingAgent('hurry', 'touch second-hurry')
   const popup = await popupWithCard('hurry')

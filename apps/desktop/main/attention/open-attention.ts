@@ -12,7 +12,7 @@ export function openAttention(options: {
   readonly queue: CompletionNoticesDeps['queue']
   readonly windows: {
     readonly popup: PromptRoutingDeps['popup']
-    isMainFocused(): boolean
+    isUserHere(): boolean
     showView(nav?: string, sessionId?: string): void
   }
   readonly plans: { isAtWork(sessionId: string): boolean }
@@ -29,7 +29,7 @@ export function openAttention(options: {
     phone,
     notifyWhenAway: (title, body, sessionId) => {
       const onClick = () => windows.showView('terminal', sessionId)
-      if (!windows.isMainFocused() && !plans.isAtWork(sessionId)) host.notify({ title, body, onClick })
+      if (!windows.isUserHere() && !plans.isAtWork(sessionId)) host.notify({ title, body, onClick })
     },
     expireCard: (sessionId) => sendToAll(host, 'onCliPermExpire', { sessionId }),
   })

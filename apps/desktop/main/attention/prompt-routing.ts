@@ -43,7 +43,7 @@ export interface PromptRoutingDeps {
     dropPermRequests(sessionId: string): void
   }
   readonly phone: { sendBridgeEvent(event: Readonly<Record<string, unknown>>): void; isBridgeConnected(): boolean }
-  /** A system notification, unless the user is looking at the main window. */
+  /** A system notification, unless the user sees the question anyway. */
   readonly notifyWhenAway: (title: string, body: string, sessionId: string) => void
   /** That terminal's card is void in every window. */
   readonly expireCard: (sessionId: string) => void

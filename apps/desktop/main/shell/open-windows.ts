@@ -104,8 +104,9 @@ export function openWindows(
       detail.close()
       preview.close()
     },
-    /** The user is looking at the main window. */
-    isMainFocused: () => main.window?.isFocused() !== false,
+    /** The user is looking at the main window, or writes tasks beside it. */
+    isUserHere: () =>
+      main.window?.isFocused() !== false || (tasks.taskqPanelOpen() && tasks.window?.isFocused() === true),
     /** Brings the main window forward on one of its views, and there on a terminal. */
     showView(nav?: string, sessionId?: string) {
       reveal()
