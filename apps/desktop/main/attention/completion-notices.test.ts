@@ -88,12 +88,13 @@ test.each([0, 15])('a queued task that is known to be done after %d seconds has 
 })
 
 test.each([
-  ['manual', [['后端 · api 任务没有完成', '「写测试」：CLI 已经退出', 'failed']]],
-  ['plan', []],
-] as const)('long work on a %s task that failed is not called done', async (origin, told) => {
+  ['manual', 'aborted', [['后端 · api 任务没有完成', '「写测试」：CLI 已经退出', 'failed']]],
+  ['plan', 'aborted', []],
+  ['plan', 'done', []],
+] as const)('a %s task that is %s after long work: whose end is told, and how', async (origin, status, told) => {
   const { work, cards, notices } = openNotices()
   await work(120)
-  notices.queuedTaskEnded('t1', { ...task, origin, status: 'aborted', result: 'CLI 已经退出' }, 1)
+  notices.queuedTaskEnded('t1', { ...task, origin, status, result: 'CLI 已经退出' }, 1)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(cards.map(({ title, body, kind }) => [title, body, kind])).toEqual(told)
 })

@@ -97,10 +97,10 @@ export class CompletionNotices {
     const { terminals, tell } = this.#deps
     if (!terminals.shellStreamGetDoneNotify(sessionId)) return
     this.#lastQueueEndAt.set(sessionId, steadyNow())
+    if (origin === 'plan') return // a plan tells of its own end
     const rest = remaining > 0 ? `队列还剩 ${remaining} 项` : '队列全部执行完毕'
     if (status === 'done') this.#fire(sessionId, `「${title}」已完成，${rest}`, 'queue')
-    // a plan tells of its own end
-    else if (origin !== 'plan') {
+    else {
       const body = `「${title}」：${result}`
       tell({ title: `${terminals.describeTermSession(sessionId)} 任务没有完成`, body, sessionId, kind: 'failed' })
     }
