@@ -23,10 +23,10 @@ test('whoever starts for the first time comes from the login to a finished task 
 
   await app.answerDialogs(folder)
   await main.click('新建')
+  await main.click('Claude Code')
   await main.click('浏览选择目录')
   await main.until((path) => document.querySelector<HTMLInputElement>('.dialog input')?.value === path, folder)
-  await main.click('Claude Code')
-  await main.click('开启')
+  await main.press('Enter')
 
   // the agent wants to know whether it may trust the folder, and gets no task for an answer
   await terminalIs(main, '等待确认')

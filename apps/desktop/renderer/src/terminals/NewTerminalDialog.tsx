@@ -1,5 +1,5 @@
 import { DEFAULT_AGENT_COMMAND, SWITCHABLE_AGENTS } from '@kelvaron/shared'
-import { type FormEvent, type KeyboardEvent, useEffect, useId, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { callBridge } from '../base/bridge.ts'
 import { readPageValue, writePageValue } from '../base/page-storage.ts'
@@ -35,6 +35,7 @@ interface NewTerminalDialogProps {
 
 export function NewTerminalDialog({ store, onClose, onModels }: NewTerminalDialogProps) {
   const formId = useId()
+  const folderField = useRef<HTMLInputElement>(null)
   const [folder, setFolder] = useState(() => readPageValue(FOLDER_KEY) ?? '')
   const [installed, setInstalled] = useState(lastFound)
   const [wanted, setWanted] = useState(() => {
@@ -59,7 +60,9 @@ export function NewTerminalDialog({ store, onClose, onModels }: NewTerminalDialo
 
   async function browse() {
     const answer = await callBridge('pickDirectory')
-    if (answer?.path) changeFolder(answer.path)
+    if (!answer?.path) return
+    changeFolder(answer.path)
+    folderField.current?.focus() // there Enter opens the terminal, and on the button it would ask again
   }
 
   /** A folder that isn't there can be mended here: the dialog stays until the terminal stands. */
@@ -124,6 +127,7 @@ export function NewTerminalDialog({ store, onClose, onModels }: NewTerminalDialo
         }}
       >
         <TextField
+          ref={folderField}
           label="工作路径"
           mono
           value={folder}
