@@ -121,6 +121,7 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
   })
 
   const isUsed = entry !== undefined && isLive(data, entry) && sameEndpoint(entry.baseUrl, form.baseUrl)
+  const isFirst = data.providers.every((known) => known.cli !== cli)
 
   return (
     <Dialog
@@ -131,7 +132,9 @@ export function ProviderEditorDialog({ cli, entry, data, onClose, onSaved }: Pro
       onClose={leave}
       footer={
         <>
-          {test && test !== 'running' ? <TestResult result={test} isUsed={isUsed} /> : null}
+          {test && test !== 'running' ? (
+            <TestResult result={test} use={isUsed ? '' : isFirst && form.apiKey ? WITH_SAVING : BY_HAND} />
+          ) : null}
           {error ? <Notice tone="fail">{error}</Notice> : null}
           <Button
             size="l"
@@ -294,14 +297,18 @@ function Required({ children }: { readonly children: ReactNode }) {
   )
 }
 
-function TestResult({ result, isUsed }: { readonly result: ProviderTestResult; readonly isUsed: boolean }) {
+/** When an entry that works gets used: an agent's first one at once. */
+const WITH_SAVING = '保存后就启用，新打开的终端会用它'
+const BY_HAND = '还没启用（卡片上点「启用」后，新打开的终端才用它）'
+
+function TestResult({ result, use }: { readonly result: ProviderTestResult; readonly use: string }) {
   const { ok, detail, models, attempts } = result
   const sample = models?.sample.slice(0, 3) ?? []
   return (
     <Notice tone={ok ? 'idle' : 'fail'} icon={ok ? 'check-circle' : 'x-circle'}>
       <span className="sr">{ok ? '✓ ' : '✗ '}</span>
       {detail}
-      {ok && !isUsed ? <span className="dim"> · 还没启用（卡片上点「启用」后，新打开的终端才用它）</span> : null}
+      {ok && use ? <span className="dim"> · {use}</span> : null}
       {models ? (
         <small>
           该端点列出了 {models.count} 个模型{sample.length > 0 ? `（如 ${sample.join('、')}…）` : null}
