@@ -81,6 +81,18 @@ function askBeforeClosing(): void {
   })
 }
 
+/** A program's window has neither a browser's menu nor its keys for pages. Texts keep the menu: it copies and pastes. */
+function hideBrowser(): void {
+  addEventListener('contextmenu', (event) => {
+    const isText = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
+    if (!isText && getSelection()?.isCollapsed !== false) event.preventDefault()
+  })
+  addEventListener('keydown', (event) => {
+    const isForPages = (event.ctrlKey || event.metaKey) && /^[prsu]$/i.test(event.key)
+    if (isForPages || event.key === 'F5') event.preventDefault()
+  })
+}
+
 /** Browsers know the style for headers that move their window, but act on it only in installed applications. */
 function moveWindowByHeader(say: (word: PageWord) => void): void {
   let start: { x: number; y: number } | undefined
@@ -117,4 +129,5 @@ if (window === window.top && location.protocol !== 'about:' && !Object.hasOwn(wi
   Object.defineProperty(window, 'kelvaron', { value: Object.freeze(createPageBridge(transport)), enumerable: true })
   askBeforeClosing()
   moveWindowByHeader(say)
+  hideBrowser()
 }

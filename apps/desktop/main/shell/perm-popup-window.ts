@@ -78,7 +78,9 @@ export class PermPopupWindow {
   resize(contentHeight: number): void {
     const window = this.#window
     if (!isAlive(window)) return
-    const height = Math.min(Math.max(Math.ceil(contentHeight), PERM_POPUP_MIN_HEIGHT), PERM_POPUP_MAX_HEIGHT)
+    // where nobody sees through the window, what is more than its cards covers the work below
+    const least = this.#deps.host.capabilities.transparency ? PERM_POPUP_MIN_HEIGHT : 0
+    const height = Math.min(Math.max(Math.ceil(contentHeight), least), PERM_POPUP_MAX_HEIGHT)
     if (height === this.#height) return
     this.#height = height
     window.setBounds(this.#anchored(height))

@@ -6,8 +6,11 @@ import type { WindowOptions } from '../host.ts'
 import type { DevTools } from './devtools.ts'
 import { PAGE_ORIGIN } from './page-server.ts'
 
-/** Behind pages that say nothing about their ground, and around see-through ones where nothing can be seen through. */
+/** Behind pages that say nothing about their ground, and around see-through ones until they have loaded. */
 const DARK = '#14181f'
+
+/** Nothing can be seen through these windows: there such a page stands on a ground as light or dark as its theme. */
+const ON_SOLID_GROUND = `;addEventListener('DOMContentLoaded', () => { document.documentElement.style.background = 'Canvas' })`
 
 let preload: Promise<string> | undefined
 
@@ -37,7 +40,10 @@ export async function preparePage(
     ask('Log.enable'),
     ask('Fetch.enable', { patterns }),
     ask('Runtime.addBinding', { name: PORT_BINDING }),
-    ask('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
+    ask('Page.addScriptToEvaluateOnNewDocument', {
+      source: options.transparent && !hasTransparency ? source + ON_SOLID_GROUND : source,
+      runImmediately: true,
+    }),
     ask('Emulation.setDefaultBackgroundColorOverride', { color: backgroundColor(options, hasTransparency) }),
     ask('Runtime.runIfWaitingForDebugger'),
   ])
