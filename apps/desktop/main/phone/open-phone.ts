@@ -91,6 +91,7 @@ export function openPhone(options: Options) {
       endpoint.dispose()
       forward.dispose()
       ports.dispose()
+      preview.dispose()
       commands.dispose()
       shells.dispose()
     },

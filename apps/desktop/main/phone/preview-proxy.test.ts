@@ -4,11 +4,14 @@ import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
+import { runInNewContext, runInThisContext } from 'node:vm'
 import { gzipSync } from 'node:zlib'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { WebSocketServer } from 'ws'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
+import { SOCKETS_PATH } from './page-socket-script.ts'
 import { encodeChunks, PreviewProxy, timeoutOf } from './preview-proxy.ts'
 
 const MEGABYTE = 1024 * 1024
@@ -29,6 +32,8 @@ beforeEach(async () => {
   proxy = new PreviewProxy({ isPortAllowed: (wanted) => wanted === port }, relay, join(folder, 'preview-proxy.log'))
 })
 afterEach(() => {
+  vi.unstubAllGlobals()
+  proxy.dispose()
   server.close()
   server.closeAllConnections()
   rmSync(folder, { recursive: true, force: true })
@@ -81,7 +86,7 @@ test('a page comes whole, and no cookie or login crosses in either direction', a
     response.writeHead(302, { location: '/login', 'set-cookie': 'a=b', 'x-powered-by': 'me', etag: '"1"' })
     response.end('moved'.repeat(2000))
   }
-  const headers = { Accept: 'text/html', cookie: 'secret', Authorization: 'Bearer secret', 'X-Other': '1' }
+  const headers = { Accept: 'text/html', cookie: 'secret', Authorization: 'Bearer secret', 'X-Other': '1', RSC: '1' }
   const body = await ask({ headers, path: 'old?x=1', bodyBase64: 'aGk=' })
   expect(body).toEqual({
     ok: true,
@@ -94,7 +99,7 @@ test('a page comes whole, and no cookie or login crosses in either direction', a
   expect(frames.map(({ requestId, seq }) => [requestId, seq])).toEqual([0, 1, 2].map((seq) => ['r1', seq]))
   expect(heard).toEqual({
     ...{ host: `127.0.0.1:${port}`, connection: 'close' },
-    ...{ accept: 'text/html', 'accept-encoding': 'identity' },
+    ...{ accept: 'text/html', 'accept-encoding': 'identity', rsc: '1' },
   })
 })
 
@@ -118,6 +123,65 @@ test('what the phone sends arrives, and what was compressed all the same is unpa
   }
   await ask({ httpMethod: 'post', path: '/say?to=you', bodyBase64: Buffer.from('你好').toString('base64') })
   expect(received().toString()).toBe('POST /say?to=you 你好')
+})
+
+test("a page's WebSocket works, though only requests reach its server", async () => {
+  answer = (_request, response) => {
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(Buffer.from('<!doctype html><head><title>\xc4\xe3', 'latin1'))
+  }
+  expect(await ask()).toMatchObject({ ok: true, size: received().length })
+  const [, src = ''] =
+    /^<!doctype html><head><script src="(.+)"><\/script><title>\xc4\xe3$/.exec(received().toString('latin1')) ?? []
+  frames = []
+  await ask({ path: src })
+  const script = received().toString()
+
+  new WebSocketServer({ server }).on('connection', (socket, { url, headers }) => {
+    socket.send(`${url} ${headers.origin === `http://localhost:${port}`}`)
+    socket.on('message', (data, binary) => (binary ? socket.send(data) : socket.close(4000, String(data))))
+  })
+  let requests = 0
+  const fetchThroughCloud = async (path: string, { method: httpMethod, body }: RequestInit) => {
+    const requestId = `page${++requests}`
+    const sent = new Request('http://phone', { method: 'POST', body })
+    const bodyBase64 = Buffer.from(await sent.arrayBuffer()).toString('base64')
+    await ask({ requestId, path, httpMethod, bodyBase64, headers: Object.fromEntries(sent.headers) })
+    const data = frames.filter((frame) => frame.requestId === requestId).map((frame) => frame.data)
+    return new Response(Buffer.from(data.join(''), 'base64'))
+  }
+  const page: { WebSocket?: typeof WebSocket } = {}
+  vi.stubGlobal('window', page)
+  vi.stubGlobal('document', { currentScript: { remove() {} } })
+  vi.stubGlobal('location', new URL('https://preview.example.com/shop'))
+  vi.stubGlobal('fetch', fetchThroughCloud)
+  runInThisContext(script)
+
+  const socket = new page.WebSocket!('wss://preview.example.com/news?a=1')
+  socket.binaryType = 'arraybuffer'
+  const heard: unknown[] = []
+  const closed = new Promise<CloseEvent>((resolve) => socket.addEventListener('close', resolve))
+  socket.onmessage = ({ data }) => {
+    heard.push(typeof data === 'string' ? data : [...new Uint8Array(data)])
+    socket.send(heard.length === 1 ? new Uint8Array([0, 255]) : 'bye')
+  }
+  expect(await closed).toMatchObject({ code: 4000, reason: 'bye', wasClean: true })
+  expect(heard).toEqual(['/news?a=1 true', [0, 255]])
+  expect([socket.readyState, socket instanceof WebSocket]).toEqual([socket.CLOSED, true])
+  // its own server hears this as well, and no other
+  expect(await ask({ path: `${src}?open=@127.0.0.1:1/` })).toMatchObject({ ok: true })
+})
+
+test('a server that sends more than its page can fetch has to wait', async () => {
+  new WebSocketServer({ server }).on('connection', (socket) => {
+    for (let frame = 0; frame < 300; frame++) socket.send('x'.repeat(100_000))
+  })
+  await ask({ path: `${SOCKETS_PATH}?open=` })
+  const { id } = JSON.parse(received().toString())
+  await wait(500)
+  frames = []
+  expect(await ask({ path: `${SOCKETS_PATH}?id=${id}&listen=` })).toMatchObject({ ok: true })
 })
 
 test('of a huge answer nothing is kept or sent, and its real size is told', async () => {

@@ -7,6 +7,8 @@ import { appendLogLine, timed } from '../kit/log-file.ts'
 import type { BridgeClient } from '../relay/bridge-client.ts'
 import { WS_SAFE_TEXT_BYTES } from './byte-pieces.ts'
 import { type DevServerDetect, LOOPBACK_HOSTS } from './dev-server-detect.ts'
+import { PAGE_SOCKET_SCRIPT, SOCKETS_PATH } from './page-socket-script.ts'
+import { PageSockets, withPageSockets } from './page-sockets.ts'
 
 /** The cloud holds a whole body in memory before it answers the phone. */
 const MAX_PROXY_BODY_BYTES = 10 * 1024 * 1024
@@ -17,6 +19,9 @@ const PAGE_TIMEOUT_MS = 285_000
 const SHORTEST_TIMEOUT_MS = 5000
 const LONGEST_TIMEOUT_MS = 295_000
 const LOGGED_LENGTH = 500
+
+/** Next.js refuses a form that its own script sends without these. */
+const NEXT_HEADERS = /^(?:rsc$|next-|x-nextjs-|x-action-)/
 
 /** No cookies and no login cross in either direction. */
 const REQUEST_HEADERS = ['accept', 'accept-language', 'content-type', 'referer', 'range', 'user-agent']
@@ -51,6 +56,7 @@ export class PreviewProxy {
   readonly #ports: Pick<DevServerDetect, 'isPortAllowed'>
   readonly #relay: Pick<BridgeClient, 'sendBridgeEvent' | 'catchingUp'>
   readonly #logFile: string
+  readonly #sockets = new PageSockets()
   #heldBytes = 0
 
   constructor(
@@ -61,6 +67,10 @@ export class PreviewProxy {
     this.#ports = ports
     this.#relay = relay
     this.#logFile = logFile
+  }
+
+  dispose(): void {
+    this.#sockets.dispose()
   }
 
   /** Sends the body in chunks, and answers what follows them. */
@@ -80,7 +90,7 @@ export class PreviewProxy {
       held += bytes
     }
     try {
-      const { status, headers, size, body } = await fetchLocal(asked, timeoutOf(asked.timeoutMs), hold)
+      const { status, headers, size, body } = await this.#fetch(asked, hold)
       if (size > MAX_PROXY_BODY_BYTES) {
         this.#log(`TOOBIG ${place} ${size}B`)
         return { ok: false, status: 502, error: `响应体 ${size} 字节，超过预览上限 ${MAX_PROXY_BODY_BYTES}` }
@@ -102,9 +112,29 @@ export class PreviewProxy {
     }
   }
 
+  async #fetch(asked: PageRequest, hold: (bytes: number) => void): Promise<LocalPage> {
+    const [path, query] = asked.path.split('?')
+    if (path !== SOCKETS_PATH) {
+      const page = await fetchLocal(asked, timeoutOf(asked.timeoutMs), hold)
+      if (!page.headers['content-type']?.startsWith('text/html')) return page
+      const body = withPageSockets(page.body)
+      return { ...page, size: page.size + body.length - page.body.length, body }
+    }
+    if (!query) return ownAnswer('text/javascript', PAGE_SOCKET_SCRIPT)
+    const isText = filterRequestHeaders(asked.headers)['content-type']?.startsWith('text/')
+    const message = Buffer.from(asked.bodyBase64 ?? '', 'base64')
+    const answer = await this.#sockets.answer(asked.port, new URLSearchParams(query), message, !isText)
+    return ownAnswer('application/json', JSON.stringify(answer))
+  }
+
   #log(line: string): void {
     appendLogLine(this.#logFile, timed(line))
   }
+}
+
+function ownAnswer(type: string, text: string): LocalPage {
+  const body = Buffer.from(text)
+  return { status: 200, headers: { 'content-type': type }, size: body.length, body }
 }
 
 /** Without what follows the path, which may hold a login, and on one line. */
@@ -140,7 +170,7 @@ function filterResponseHeaders(headers: IncomingHttpHeaders, port: number): Head
 
 function allowed(headers: Readonly<Record<string, unknown>>, names: readonly string[]): Headers {
   const entries = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), String(value)] as const)
-  return Object.fromEntries(entries.filter(([name]) => names.includes(name)))
+  return Object.fromEntries(entries.filter(([name]) => names.includes(name) || NEXT_HEADERS.test(name)))
 }
 
 /** One file from a server on this computer. `hold` is told of each piece that stays in memory, and may refuse it. */
