@@ -41,15 +41,20 @@ test.each([
   expect(renderMiniMarkdown(text)).toBe(markup)
 })
 
-test.each(['a*b*c', 'foo_*.ts, bar_*.ts', '*.ts,*.js', 'src/**/*.ts and lib/**/*.ts', '2 * 3 * 4 and 2**3**4'])(
-  'asterisks that lie around no words stay: %s',
-  (text) => {
-    expect(renderMiniMarkdown(text)).toBe(`<p class="md-p">${text}</p>`)
-  },
-)
+test.each([
+  'a*b*c',
+  'foo_*.ts, bar_*.ts',
+  '*.ts,*.js',
+  'src/**/*.ts and lib/**/*.ts',
+  'src/**, lib/**',
+  '2 * 3 * 4 and 2**3**4',
+])('asterisks that lie around no words stay: %s', (text) => {
+  expect(renderMiniMarkdown(text)).toBe(`<p class="md-p">${text}</p>`)
+})
 
 test.each([
   ['这里**重点**说明', '这里<strong>重点</strong>说明'],
+  ['**✅ 完成**：**/login** 和 **.env**', '<strong>✅ 完成</strong>：<strong>/login</strong> 和 <strong>.env</strong>'],
   ['**`a*b` stays**, *（see `c*`）*', '<strong><code>a*b</code> stays</strong>, <em>（see <code>c*</code>）</em>'],
 ])('emphasis around words: %s', (text, markup) => {
   expect(renderMiniMarkdown(text).replaceAll(' class="md-inline-code"', '')).toBe(`<p class="md-p">${markup}</p>`)

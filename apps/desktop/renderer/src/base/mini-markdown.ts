@@ -86,9 +86,10 @@ const CODE_PLACE = '\u0000'
 const LINK = /\[([^\]]+)\]\((https?:\/\/[^\s)<\u0000]+)\)/g
 
 /** Emphasis lies around words. Other asterisks belong to the text: `a*b*c`, `*.ts`, `2 * 3 * 4`. */
-const WORDS = String.raw`(?=[\p{L}\p{N}\p{Ps}\p{Pi}&\[${CODE_PLACE}])([^*]*[^*\s])`
-const STRONG = new RegExp(String.raw`(?<![\w*])\*\*${WORDS}\*\*(?!\*)`, 'gu')
-const EMPHASIS = new RegExp(String.raw`(?<![\w*])\*${WORDS}\*(?![\w*])`, 'gu')
+const WORD = String.raw`(?=[\p{L}\p{N}\p{Ps}\p{Pi}&\[${CODE_PLACE}])`
+const EMPHASIS = new RegExp(String.raw`(?<![\w*])\*${WORD}([^*]*[^*\s])\*(?![\w*])`, 'gu')
+/** What agents stress often begins with a sign: `**✅ done**`, `**.env**`. Behind a slash, a path may go on. */
+const STRONG = new RegExp(String.raw`(?<![\w*])\*\*(?:${WORD}|(?<!/\*\*)(?!\s))([^*]*[^*\s])\*\*(?!\*)`, 'gu')
 
 function inline(text: string): string {
   const codes: string[] = []
