@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { planInitialCliCommand, ResumeFallbacks } from './cli-first-run.ts'
+import { planInitialCliCommand, ResumeFallback } from './cli-first-run.ts'
 
 const PROJECT = '/srv/my app'
 let home: string
@@ -84,15 +84,13 @@ describe('an agent that does not come up', () => {
     const startedAt = Date.now()
     const written: { text: string; at: number }[] = []
     const elapsed = () => Date.now() - startedAt
-    const fallbacks = new ResumeFallbacks()
-    fallbacks.armCliResumeFallback({
-      id: 't',
+    const fallback = new ResumeFallback({
       bareCmd: 'claude',
       write: (text) => written.push({ text, at: elapsed() }),
       userHasTyped: () => typed,
       exitedToBareShell: () => !bareAt || bareAt.includes(elapsed()),
     })
-    fallbacks.feedCliResumeFallback('t', output)
+    fallback.feed(output)
     vi.advanceTimersByTime(30_000)
     expect(written).toEqual(expectedAt === undefined ? [] : [{ text: 'claude\r', at: expectedAt }])
   })

@@ -1,11 +1,8 @@
 import { cliKeyFromCommand, stripControlSequences } from '@kelvaron/shared'
 import type { Places } from '../agents/places.ts'
 import { steadyNow } from '../kit/clock.ts'
-import { logOf } from '../kit/log.ts'
 import { isResumeStyleCommand, toBareCommand } from './agent-command.ts'
 import { hasCliHistory } from './cli-history.ts'
-
-const log = logOf('CliFirstRun')
 
 const CHECKPOINTS_MS = [1500, 4000, 8000, 12_000]
 /** An agent that was gone at two checks in a row, the second no earlier than this, never really started. */
@@ -47,101 +44,56 @@ export function planInitialCliCommand(command: string, cwd: string, places: Plac
   return { cmd: downgraded ? toBareCommand(command) : command, downgraded, resume }
 }
 
-interface ResumeFallback {
-  readonly id: string
+interface FirstStart {
+  /** The same without the wish to continue. */
   readonly bareCmd: string
   readonly write: (data: string) => void
   readonly userHasTyped: () => boolean
   readonly exitedToBareShell: () => boolean
 }
 
-interface ArmedFallback extends ResumeFallback {
-  readonly armedAt: number
-  readonly timers: NodeJS.Timeout[]
-  errorSeen: boolean
-  complainSeen: boolean
-  notFoundSeen: boolean
-  cannotContinue: boolean
-  /** Checks in a row that found the agent gone. */
-  bareStreak: number
-}
-
-interface ResumeSignals {
-  readonly cannotContinue: boolean
-  readonly notFoundSeen: boolean
-  readonly userHasTyped: boolean
-  readonly atBareShell: boolean
-  readonly errorSeen: boolean
-  readonly complainSeen: boolean
-  readonly diedYoung: boolean
-}
-
-function planResumeFallback(signals: ResumeSignals): 'rewrite' | 'skip' {
-  if (signals.cannotContinue || signals.notFoundSeen || signals.userHasTyped || !signals.atBareShell) return 'skip'
-  return signals.errorSeen || (signals.complainSeen && signals.diedYoung) ? 'rewrite' : 'skip'
-}
-
 /**
- * Watches the first seconds of agents that should continue a conversation. One that can't, and has left the user at a
+ * Watches the first seconds of an agent that should continue a conversation. One that can't, and has left the user at a
  * bare shell, is started once more without that wish.
  */
-export class ResumeFallbacks {
-  readonly #armed = new Map<string, ArmedFallback>()
+export class ResumeFallback {
+  readonly #start: FirstStart
+  readonly #armedAt = steadyNow()
+  /** None once it is over. */
+  readonly #timers: NodeJS.Timeout[]
+  #saysWhy = false
+  #complains = false
+  /** Started once more it would say the same, or seem to have lost the conversation. */
+  #isHopeless = false
+  /** Checks in a row that found the agent gone. */
+  #bareStreak = 0
 
-  armCliResumeFallback(fallback: ResumeFallback): void {
-    this.clearCliResumeFallback(fallback.id)
-    const armed: ArmedFallback = {
-      ...fallback,
-      armedAt: steadyNow(),
-      timers: [],
-      errorSeen: false,
-      complainSeen: false,
-      notFoundSeen: false,
-      cannotContinue: false,
-      bareStreak: 0,
-    }
-    for (const delay of CHECKPOINTS_MS) armed.timers.push(setTimeout(() => this.#check(armed), delay))
-    armed.timers.push(setTimeout(() => this.clearCliResumeFallback(fallback.id), FALLBACK_WINDOW_MS))
-    this.#armed.set(fallback.id, armed)
+  constructor(start: FirstStart) {
+    this.#start = start
+    this.#timers = CHECKPOINTS_MS.map((delay) => setTimeout(() => this.#check(), delay))
+    this.#timers.push(setTimeout(() => this.dispose(), FALLBACK_WINDOW_MS))
   }
 
-  feedCliResumeFallback(id: string, data: string): void {
-    const armed = this.#armed.get(id)
-    if (!armed) return
+  feed(data: string): void {
+    if (this.#timers.length === 0) return
     const text = stripControlSequences(data).replaceAll('\r', '')
-    armed.errorSeen ||= RESUME_ERROR_RE.test(text)
-    armed.complainSeen ||= CLI_COMPLAIN_RE.test(text)
-    armed.notFoundSeen ||= CLI_NOT_FOUND_RE.test(text)
-    armed.cannotContinue ||= CANNOT_CONTINUE_RE.test(text)
-  }
-
-  clearCliResumeFallback(id: string): void {
-    for (const timer of this.#armed.get(id)?.timers ?? []) clearTimeout(timer)
-    this.#armed.delete(id)
+    this.#saysWhy ||= RESUME_ERROR_RE.test(text)
+    this.#complains ||= CLI_COMPLAIN_RE.test(text)
+    this.#isHopeless ||= CLI_NOT_FOUND_RE.test(text) || CANNOT_CONTINUE_RE.test(text)
   }
 
   dispose(): void {
-    for (const id of [...this.#armed.keys()]) this.clearCliResumeFallback(id)
+    for (const timer of this.#timers.splice(0)) clearTimeout(timer)
   }
 
-  #check(armed: ArmedFallback): void {
-    const atBareShell = armed.exitedToBareShell()
-    armed.bareStreak = atBareShell ? armed.bareStreak + 1 : 0
-    const diedYoung = armed.bareStreak >= 2 && steadyNow() - armed.armedAt >= DIED_YOUNG_AFTER_MS
-    const { id, bareCmd, errorSeen, complainSeen, notFoundSeen, cannotContinue, bareStreak } = armed
-    const signals = {
-      cannotContinue,
-      notFoundSeen,
-      userHasTyped: armed.userHasTyped(),
-      atBareShell,
-      errorSeen,
-      complainSeen,
-      diedYoung,
-    }
-    if (planResumeFallback(signals) === 'skip') return
-    const seen = `errorText=${errorSeen} complain=${complainSeen} bareStreak=${bareStreak}`
-    log.info(`${id} 续会话没起来（${seen}）→ 自动补发裸命令 "${bareCmd}"`)
-    this.clearCliResumeFallback(id)
-    armed.write(`${bareCmd}\r`)
+  #check(): void {
+    const { bareCmd, write, userHasTyped, exitedToBareShell } = this.#start
+    const isAtShell = exitedToBareShell()
+    this.#bareStreak = isAtShell ? this.#bareStreak + 1 : 0
+    const diedYoung = this.#bareStreak >= 2 && steadyNow() - this.#armedAt >= DIED_YOUNG_AFTER_MS
+    const hasFailed = this.#saysWhy || (this.#complains && diedYoung)
+    if (!isAtShell || !hasFailed || this.#isHopeless || userHasTyped()) return
+    this.dispose()
+    write(`${bareCmd}\r`)
   }
 }

@@ -2,13 +2,14 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { continuedWith, folderOfAgent, toBareCommand, withSwitch } from './agent-command.ts'
-import { planInitialCliCommand, type ResumeFallbacks } from './cli-first-run.ts'
+import { planInitialCliCommand, ResumeFallback } from './cli-first-run.ts'
 import { foregroundProgram, hasLeftFolder, isShell } from './foreground-program.ts'
 import { keyReading } from './key-reading.ts'
 import { ownProcessSwitch } from './own-process.ts'
 import type { ProvidedCommand } from './session-provider.ts'
 import type { Session } from './session-table.ts'
 import { BACK_TO_FOLDER, startLine } from './start-line.ts'
+import { TypedLine } from './typed-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('CliFirstRun')
@@ -26,10 +27,6 @@ const PROMPT_LOOK_MS = 300
 interface InitialCommandServices {
   readonly home: string
   readonly isAtShell: (session: Session) => boolean
-  /** What the user has typed and not sent yet. */
-  readonly typedText: (sessionId: string) => string
-  readonly forgetTypedText: (sessionId: string) => void
-  readonly fallbacks: ResumeFallbacks
   /** The command names it: nobody has to look for one to continue. */
   readonly conversation: string | undefined
   readonly provided: ProvidedCommand
@@ -42,13 +39,13 @@ export async function typeInitialCommand(
   env: Record<string, string>,
   services: InitialCommandServices,
 ): Promise<void> {
-  const { isAtShell, typedText, forgetTypedText, provided } = services
+  const { isAtShell, provided } = services
   const prompt = untilPrompt(session)
   const { cmd, bareCmd } =
     session.kind === 'cli' ? await planAgentStart(session, command, env, services, prompt) : { cmd: command }
   const promptSince = await prompt
   const { lastUserStdinAt } = session
-  const letters = typedText(session.id)
+  const letters = session.typedLine.text
   // it would join what stands there by now, or reach the program that its user has started himself
   const isUsers = lastUserStdinAt > promptSince || (lastUserStdinAt > 0 && !isAtShell(session))
   if (isUsers || (letters && !EMPTY_LINE)) {
@@ -60,10 +57,11 @@ export async function typeInitialCommand(
   // letters that came before the prompt were meant for what starts here
   const back = isShell(front ?? '') && hasLeftFolder(session.pty.pid, session.cwd) ? BACK_TO_FOLDER : ''
   const keys = `${letters && EMPTY_LINE}${back}${lineFor(cmd)}\r`
-  forgetTypedText(session.id)
+  session.typedLine = new TypedLine()
   noteWrittenKeys(session, keys, 'start command')
   session.writer.writeNow(keys)
-  if (bareCmd) armFallback(session, lineFor(bareCmd), services)
+  // not before it is typed: the bare shell says nothing of an agent
+  if (bareCmd) session.resumeFallback = fallbackTo(lineFor(bareCmd), session, isAtShell)
 }
 
 /**
@@ -110,13 +108,12 @@ async function planAgentStart(
   return { cmd, bareCmd: withOwnProcess(toBareCommand(plan.cmd)) }
 }
 
-/** Once the command is typed: before, the bare shell says nothing of an agent. */
-function armFallback(session: Session, bareCmd: string, { fallbacks, isAtShell }: InitialCommandServices): void {
+function fallbackTo(bareCmd: string, session: Session, isAtShell: InitialCommandServices['isAtShell']): ResumeFallback {
   const typedBefore = session.lastUserStdinAt
-  fallbacks.armCliResumeFallback({
-    id: session.id,
+  return new ResumeFallback({
     bareCmd,
     write: (data) => {
+      log.info(`${session.id} 续会话没起来 → 自动补发裸命令 "${bareCmd}"`)
       noteWrittenKeys(session, data, 'starts the agent without its last conversation')
       session.writer.writeNow(EMPTY_LINE + data)
     },

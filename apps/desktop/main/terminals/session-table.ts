@@ -14,10 +14,12 @@ import {
 import type { IPty } from '@lydell/node-pty'
 import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
+import type { ResumeFallback } from './cli-first-run.ts'
 import type { PacedWriter } from './paced-writer.ts'
 import type { ProvidedCommand } from './session-provider.ts'
 import type { SshLogin } from './ssh-login.ts'
 import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
+import type { TypedLine } from './typed-line.ts'
 import type { WindowFeed } from './window-feed.ts'
 
 /** Whoever does nothing for this long was away, which is no working time. */
@@ -63,8 +65,14 @@ export interface Session {
   rows: number
   lastActivity: number
   lastOutputAt?: number
+  /** When it was last made to draw again, as it had stopped at work. */
+  wokenAt?: number
   /** 0: never. */
   lastUserStdinAt: number
+  /** What its user has written and not sent yet. */
+  typedLine: TypedLine
+  /** While its agent begins to go on with a conversation. */
+  resumeFallback?: ResumeFallback
   activeMs: number
   /** In UTF-16 code units. */
   outputBytes: number

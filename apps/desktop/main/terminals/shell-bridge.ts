@@ -34,7 +34,6 @@ import {
   hasSleepingAgent,
   openConversation,
 } from './agent-in-front.ts'
-import { ResumeFallbacks } from './cli-first-run.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
 import { foregroundProgram, isShell, lineForKeys, worksBehind } from './foreground-program.ts'
 import { HeldShells } from './held-shells.ts'
@@ -68,7 +67,7 @@ import type {
   TerminalOwner,
   Terminals,
 } from './terminals.ts'
-import { type LineEnd, SHORTEST_INSTRUCTION, TAKES_PASTES, TypedLine } from './typed-line.ts'
+import { type LineEnd, SHORTEST_INSTRUCTION, TAKES_PASTES } from './typed-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('Shell')
@@ -113,7 +112,6 @@ export class ShellBridge implements Terminals {
   readonly #watchdog: StallWatchdog
   readonly #redraws: ForcedRedraws
   readonly #heldShells = new HeldShells()
-  readonly #fallbacks: ResumeFallbacks
   readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
   /** Which preset each terminal came from, as the terminal page last said. */
   #presetOf: Readonly<Record<string, string>> = {}
@@ -121,8 +119,6 @@ export class ShellBridge implements Terminals {
   /** By terminal, also of those that were closed for idleness: their users may want to go on. */
   readonly #conversations = new Map<string, string>()
   #isAwaited = (_sessionId: string): boolean => false
-  /** The unfinished line of each agent terminal. */
-  readonly #typedLines = new Map<string, TypedLine>()
   #isOver = false
 
   constructor(options: ShellBridgeOptions) {
@@ -131,7 +127,6 @@ export class ShellBridge implements Terminals {
     this.termOrderSubscribers = this.#sessions.orderListeners
     this.#ended = new EndedTerminals()
     this.termEndedSubscribers = this.#ended.listeners
-    this.#fallbacks = new ResumeFallbacks()
     this.#reaper = new IdleReaper(this.#sessions, (session) => this.#closeIdle(session))
     this.#redraws = new ForcedRedraws((session, cols, rows) => this.#resize(session, cols, rows))
     this.#watchdog = new StallWatchdog(this.#sessions, options.screens, (session) => this.#redraws.start(session))
@@ -141,12 +136,12 @@ export class ShellBridge implements Terminals {
   dispose(): void {
     this.#reaper.dispose()
     this.#watchdog.dispose()
-    this.#fallbacks.dispose()
     this.#heldShells.dispose()
     this.#isOver = true
     const sessions = this.#sessions.live()
     for (const session of sessions) {
       session.isKilled = true
+      session.resumeFallback?.dispose()
       session.writer.close()
     }
     endTreesNow(sessions.map(({ pty }) => pty.pid))
@@ -177,12 +172,7 @@ export class ShellBridge implements Terminals {
     if (command && kind !== 'ssh') {
       const isAtShell = (started: Session) => this.#isAtShell(started)
       session.isOpening = true
-      const typed = typeInitialCommand(session, command, env, {
-        ...{ home, isAtShell, provided, conversation },
-        typedText: (sessionId) => this.shellStreamTypedText(sessionId),
-        forgetTypedText: (sessionId) => void this.#typedLines.delete(sessionId),
-        fallbacks: this.#fallbacks,
-      })
+      const typed = typeInitialCommand(session, command, env, { home, isAtShell, provided, conversation })
       void typed.finally(() => {
         session.isOpening = false
       })
@@ -229,11 +219,11 @@ export class ShellBridge implements Terminals {
     const noticesOnly = permMode === 'off'
     if (kind === 'cli' || (kind === 'local' && !noticesOnly)) screens.feed(id, data, { kind, cols, rows, noticesOnly })
     if (kind !== 'cli') {
-      this.#typedLines.get(id)?.printed(data)
+      session.typedLine.printed(data)
       return
     }
     if (data.includes(TAKES_PASTES)) void this.#lookAtProvider(session)
-    this.#fallbacks.feedCliResumeFallback(id, data)
+    session.resumeFallback?.feed(data)
     this.#watchdog.start()
   }
 
@@ -253,7 +243,6 @@ export class ShellBridge implements Terminals {
     session.writer.close()
     session.ssh?.dispose()
     this.#labels.forget(sessionId)
-    this.#typedLines.delete(sessionId)
   }
 
   /** The window hears of it after the program's last words. */
@@ -268,8 +257,7 @@ export class ShellBridge implements Terminals {
 
   #stopWatching(session: Session): void {
     this.#options.screens.unwatch(session.id)
-    this.#fallbacks.clearCliResumeFallback(session.id)
-    this.#watchdog.forget(session.id)
+    session.resumeFallback?.dispose()
     this.#redraws.forget(session.id)
     this.#heldShells.discard(session.id)
   }
@@ -377,9 +365,7 @@ export class ShellBridge implements Terminals {
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
     if (session.kind === 'cli' && screens.agent(session.id).hasDialog) return
-    const line = this.#typedLines.get(session.id) ?? new TypedLine()
-    this.#typedLines.set(session.id, line)
-    const instruction = line.add(data)
+    const instruction = session.typedLine.add(data)
     if (session.kind !== 'cli' || instruction === undefined || !this.#isToldAgent(session)) return
     this.#labels.add(session.id, instruction)
     this.#instructionListeners.emit(session.id, instruction)
@@ -532,15 +518,15 @@ export class ShellBridge implements Terminals {
   }
 
   shellStreamLineEnd(sessionId: string, since: number): LineEnd | undefined {
-    return this.#typedLines.get(sessionId)?.endSince(since)
+    return this.#sessions.get(sessionId)?.typedLine.endSince(since)
   }
 
   shellStreamTypedText(sessionId: string): string {
-    return this.#typedLines.get(sessionId)?.text ?? ''
+    return this.#sessions.get(sessionId)?.typedLine.text ?? ''
   }
 
   shellStreamHasBegunLine(sessionId: string): boolean {
-    return this.#typedLines.get(sessionId)?.isBegun ?? false
+    return this.#sessions.get(sessionId)?.typedLine.isBegun ?? false
   }
 
   shellStreamForegroundProgram(sessionId: string): string | undefined {

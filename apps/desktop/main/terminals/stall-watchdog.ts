@@ -15,7 +15,6 @@ export class StallWatchdog {
   readonly #sessions: SessionTable
   readonly #screens: Pick<ScreenWatch, 'agent'>
   readonly #redraw: (session: Session) => void
-  readonly #wokenAt = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
 
   constructor(sessions: SessionTable, screens: Pick<ScreenWatch, 'agent'>, redraw: (session: Session) => void) {
@@ -41,10 +40,6 @@ export class StallWatchdog {
     }
   }
 
-  forget(sessionId: string): void {
-    this.#wokenAt.delete(sessionId)
-  }
-
   dispose(): void {
     clearInterval(this.#timer)
     this.#timer = undefined
@@ -54,9 +49,9 @@ export class StallWatchdog {
     const now = steadyNow()
     const silence = now - (session.lastOutputAt ?? session.lastActivity)
     if (silence < STALL_WAKE_SILENT_MS) return
-    if (now - (this.#wokenAt.get(session.id) ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
+    if (now - (session.wokenAt ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
     if (this.#screens.agent(session.id).hasDialog) return
-    this.#wokenAt.set(session.id, now)
+    session.wokenAt = now
     const seconds = Math.round(silence / 1000)
     log.info(`TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)
     this.#redraw(session)

@@ -13,6 +13,7 @@ import { SshLogin } from './ssh-login.ts'
 import { FOLDER_VARIABLE, SETTINGS_VARIABLE } from './start-line.ts'
 import { terminalEnvironment } from './terminal-environment.ts'
 import type { SpawnOptions, TerminalOwner } from './terminals.ts'
+import { TypedLine } from './typed-line.ts'
 import { WindowFeed } from './window-feed.ts'
 
 const DEFAULT_COLS = 120
@@ -92,6 +93,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     rows,
     lastActivity: steadyNow(),
     lastUserStdinAt: 0,
+    typedLine: new TypedLine(),
     activeMs: 0,
     outputBytes: 0,
     isKilled: false,
