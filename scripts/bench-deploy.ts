@@ -10,7 +10,7 @@ const UPLOAD_MEGABYTES = 50
 /** A publish beside the same commands and the same copy by hand. */
 export async function measureDeploy(folder: string): Promise<Result[]> {
   const stage = await DeployStage.open()
-  const { run, server, transport, host } = stage
+  const { server, transport, host } = stage
   const file = join(folder, 'upload')
   writeFileSync(file, Buffer.alloc(UPLOAD_MEGABYTES * 1024 * 1024, 'x'))
   const commands = Array.from({ length: STEPS }, (_, step) => `echo ${step} >> log; ls`)
@@ -27,13 +27,13 @@ export async function measureDeploy(folder: string): Promise<Result[]> {
       byHand('ssh', ['-tt', '-p', String(server.port), login], `${commands.join('\n')}\nexit\n`),
     )
     const steps = await secondsUntil(async () => {
-      const session = transport.openMainSession(run, server)
+      const session = transport.openMainSession()
       for (const command of commands) await session.sshExec(command)
       await session.close()
     })
     const plainCopy = await secondsUntil(() => byHand('scp', ['-P', String(server.port), file, `${login}:plain`]))
     const copy = await secondsUntil(() =>
-      transport.runScp(run, server, { localPath: file, remotePath: 'copy', isFolder: false }, () => {}),
+      transport.runScp({ localPath: file, remotePath: 'copy', isFolder: false }, () => {}),
     )
     return [
       {

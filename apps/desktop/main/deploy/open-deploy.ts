@@ -18,7 +18,7 @@ import { clientOpener } from './remote/client-terminals.ts'
 import { openDeployTrace } from './remote/deploy-trace.ts'
 import { RemoteFolderBrowser } from './remote/remote-fs.ts'
 import { DeploySsh } from './remote/ssh.ts'
-import { openTransport } from './run/open-transport.ts'
+import { transportOver } from './run/open-transport.ts'
 import { RunContexts } from './run/run-context.ts'
 import { DeployRunner } from './run/runner.ts'
 import { RunHistory } from './run-history.ts'
@@ -57,8 +57,8 @@ export function openDeploy(options: {
   const files = { file: inDataFolder('deploy-runs.json'), openFile: inDataFolder('deploy-open-runs.json') }
   const history = new RunHistory({ ...files, cloud, getUserId: () => auth.getEffectiveUserId(), tellPhone })
   const cutOff = history.addCutOff()
-  const transport = openTransport(ssh, options.environment)
-  const executors = new DeployRunner({ transport, contexts, llm, trace })
+  const openTransport = transportOver(ssh, options.environment)
+  const executors = new DeployRunner({ openTransport, contexts, llm, trace })
   const notice = new RunNotice(options.tell)
   const { mainWindow } = options
   const runs = new DeployRuns({ executors, contexts, state, history, tellPhone, mainWindow, notice })

@@ -11,8 +11,8 @@ import {
 } from '@kelvaron/shared'
 import { clientOpener } from '../../main/deploy/remote/client-terminals.ts'
 import { DeploySsh } from '../../main/deploy/remote/ssh.ts'
-import type { DeployRunContext, DeployTransport } from '../../main/deploy/remote/transport.ts'
-import { openTransport } from '../../main/deploy/run/open-transport.ts'
+import type { DeployRunContext, DeployTransport, OpenTransport } from '../../main/deploy/remote/transport.ts'
+import { transportOver } from '../../main/deploy/run/open-transport.ts'
 import { RunContexts } from '../../main/deploy/run/run-context.ts'
 import { ScreenWatcher } from '../../main/sensing/screen-watch.ts'
 import { ShellBridge } from '../../main/terminals/shell-bridge.ts'
@@ -28,8 +28,10 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
   readonly host: Host
   readonly server: DeployServer
   readonly ssh: DeploySsh
-  readonly transport: DeployTransport
+  readonly openTransport: OpenTransport
   readonly run: DeployRunContext
+  /** That of `run`. */
+  readonly transport: DeployTransport
   readonly events: DeployProgressEvent[] = []
   /** How the user answers. Without it every question ends the run. */
   answer: (question: DeployQuestion) => DeployQuestionAnswer | undefined | Promise<DeployQuestionAnswer> = () => ({
@@ -73,10 +75,11 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
         }),
       async (data) => data,
     )
-    this.transport = openTransport(this.ssh, environment)
+    this.openTransport = transportOver(this.ssh, environment)
     const record = { id: 's-1', host: '127.0.0.1', port: host.port, user: 'deploy', sshPasswordEnc: host.password }
     this.server = read(deployServer, { ...record, ...login })!
     this.run = this.newRun('t-1')
+    this.transport = this.openTransport(this.run, this.server)
   }
 
   static async open(options: TestServerOptions = {}, login: Partial<DeployServer> = {}): Promise<DeployStage> {

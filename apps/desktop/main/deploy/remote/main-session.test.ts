@@ -19,7 +19,7 @@ async function scene({ onTestFinished }: TestContext): Promise<DeployStage> {
 test.concurrent('commands follow each other in one shell, and tell how they have ended', async (context) => {
   const stage = await scene(context)
   const lines: string[] = []
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   const exec = (command: string) => session.sshExec(command, { onLine: (line) => lines.push(line) })
   expect(await exec('mkdir -p "my site" && cd "my site"')).toEqual({ ok: true, output: '', isRunning: false })
   expect(await exec('pwd; printf done')).toEqual({
@@ -48,7 +48,7 @@ test.concurrent('commands follow each other in one shell, and tell how they have
 
 test.concurrent('after a lost connection the next command runs in a fresh login, in the same folder', async (context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   await session.sshExec('mkdir app && cd app')
   const cut = session.sshExec('sleep 60')
   await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
@@ -61,7 +61,7 @@ test.concurrent('after a lost connection the next command runs in a fresh login,
 
 test.concurrent('a move that ended just before the connection was lost is not done twice', async (context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   await session.sshExec('mkdir -p a/b/c && cd a/b/c')
   const moved = session.sshExec('cd ..', { onLine: () => {} })
   await waitFor(() => stage.host.typed.includes('cd ..'), 'the note of it')
@@ -77,7 +77,7 @@ test.concurrent('a fresh login has what was prepared in the lost one, or the run
   const stage = await scene(context)
   stage.isOnWindows = true
   writeFileSync(join(stage.host.home, 'settings'), 'export REGION=north\n')
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   for (const line of [
     'APP=shop; STAMP=$(date +%N)',
     '. ./settings',
@@ -111,7 +111,7 @@ test.concurrent('a fresh login has what was prepared in the lost one, or the run
 
 test.concurrent('a command that does not end never gets the keys of the next one', async (context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   const busy = await session.sshExec('cat > typed', { limitMs: 1000 })
   expect(busy).toMatchObject({ ok: false, isRunning: true })
   expect(await session.sshExec('echo next')).toMatchObject({ ok: true, output: 'next' })
@@ -138,7 +138,7 @@ test.concurrent('a command that does not end never gets the keys of the next one
 test.concurrent('a log that never ends is shown for a while, and the run goes on', async (context) => {
   const stage = await scene(context)
   writeFileSync(join(stage.host.home, 'log'), 'up\n')
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   const lines: string[] = []
   const shown = await session.sshExec('tail -f log | cat', { kind: 'restart', onLine: (line) => lines.push(line) })
   expect(shown).toMatchObject({ ok: true, isRunning: false })
@@ -154,7 +154,7 @@ test.concurrent('what the server asks reaches the user, and the answer the serve
   const stage = await scene(context)
   writeFileSync(join(stage.host.home, 'a'), 'new')
   writeFileSync(join(stage.host.home, 'b'), 'old')
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   // the only question that is answered without asking
   expect(await session.sshExec('cp -i a b')).toMatchObject({ ok: true })
   expect(readFileSync(join(stage.host.home, 'b'), 'utf8')).toBe('new')
@@ -177,7 +177,7 @@ test.concurrent('what the server asks reaches the user, and the answer the serve
 
 test.concurrent('commands behind su or docker exec run inside, also when that login is lost or busy', async (context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   await session.sshExec('inside=no')
   expect(await session.sshExec('bash --norc')).toMatchObject({ ok: true, output: '' })
   await session.sshExec('inside=yes; cd /')
@@ -207,7 +207,7 @@ test.concurrent.for([
     const stage = await scene(context)
     const inHome = (file: string) => join(stage.host.home, file)
     writeFileSync(inHome('enter.sh'), 'exec bash --norc')
-    const session = stage.transport.openMainSession(stage.run, stage.server)
+    const session = stage.transport.openMainSession()
     for (const line of ['mkdir app', 'bash --norc', 'bash enter.sh', 'cd app']) await session.sshExec(line)
     const cut = session.sshExec('sleep 60')
     await waitFor(() => stage.host.typed.includes('sleep 60'), 'the command')
@@ -224,7 +224,7 @@ test.concurrent.for([
 
 test.concurrent('a login that fails is asked about before anything else happens', async (context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, { ...stage.server, sshPasswordEnc: 'wrong' })
+  const session = stage.openTransport(stage.run, { ...stage.server, sshPasswordEnc: 'wrong' }).openMainSession()
   expect(await session.sshExec('touch x')).toMatchObject({ ok: false, note: '已手动停止' })
   expect(stage.asked()).toMatchObject([
     { type: 'question', text: '登录服务器失败', detail: expect.stringContaining('密码可能不对'), canSkip: false },
@@ -235,7 +235,7 @@ test.concurrent('a login that fails is asked about before anything else happens'
 
 test.concurrent('a stop ends whatever waits, at once, also on the server', async (context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   // the first keys are taken by programs that don't pass them on to the script
   const deaf = "bash -c 'trap exit INT; sleep 60 & wait'"
   writeFileSync(join(stage.host.home, 'update.sh'), `${deaf}; ${deaf}; sleep 60; touch late`)
@@ -253,7 +253,7 @@ test.concurrent('a stop ends whatever waits, at once, also on the server', async
 
 test.concurrent('a stop after a lost connection names no command that had ended before', async (context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   await session.sshExec('mkdir app')
   stage.host.drop()
   await stage.allClosed()
@@ -270,7 +270,7 @@ test.concurrent.for([
   ['named where its connection was lost before', 'INT'],
 ])('a command that ignores the keys of a stop is %s', async ([how, signals], context) => {
   const stage = await scene(context)
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   const { output: start } = await session.sshExec('echo "$pl_dir/$$.start"')
   if (how.includes('another process')) writeFileSync(start, '1')
   if (how.includes('inner')) await session.sshExec('bash')
@@ -291,7 +291,7 @@ test('a build that goes on printing is at work, and only a silent one is asked a
   stage.answer = () => undefined
   const begun = new Set<string>()
   const build = async (work: string) => {
-    const session = stage.transport.openMainSession(stage.run, stage.server)
+    const session = stage.transport.openMainSession()
     const command = `echo begun; until [ -e built ]; do ${work}; done`
     const built = await session.sshExec(command, { onLine: () => begun.add(work) })
     await session.close()

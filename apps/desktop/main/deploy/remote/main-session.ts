@@ -1,4 +1,4 @@
-import { type DeployServer, type DeployStepKind, randomTail } from '@kelvaron/shared'
+import { type DeployStepKind, randomTail } from '@kelvaron/shared'
 import { commandsIn, takesAway } from '@kelvaron/shared/command-line'
 import { steadyNow } from '../../kit/clock.ts'
 import { answerServer, askToWait, WAIT_AGAIN_MS, WAITING_LINE_MS } from './answer-server.ts'
@@ -8,7 +8,7 @@ import type { CommandEnd } from './remote-shell.ts'
 import { ours } from './remote-shell-text.ts'
 import { STANDS_STILL } from './shell-code.ts'
 import { type Role, ShellState } from './shell-state.ts'
-import { type DeploySsh, type SshSession, STOPPED } from './ssh.ts'
+import { type RunLogins, type SshSession, STOPPED } from './ssh.ts'
 import { commandOf, startService } from './start-service.ts'
 import type {
   CommandOptions,
@@ -39,9 +39,8 @@ const END_MS = 30_000
 
 /** The one shell of a run. Whatever it types, a start of a service too, is typed here, through lost and blocked logins. */
 export class DeployMainSession implements MainSession {
-  readonly #ssh: DeploySsh
+  readonly #logins: RunLogins
   readonly #run: DeployRunContext
-  readonly #server: DeployServer
   readonly #state = new ShellState()
   #session: SshSession | undefined
   /** It has seen a lost command to its end, and nothing of the run has been typed there yet. */
@@ -56,10 +55,9 @@ export class DeployMainSession implements MainSession {
   /** When a command has ended last. */
   #usedAt = 0
 
-  constructor(ssh: DeploySsh, run: DeployRunContext, server: DeployServer) {
-    this.#ssh = ssh
+  constructor(logins: RunLogins, run: DeployRunContext) {
+    this.#logins = logins
     this.#run = run
-    this.#server = server
   }
 
   get folder(): string {
@@ -110,7 +108,7 @@ export class DeployMainSession implements MainSession {
       const endTails = () => this.#endTails()
       const listens = () => this.#listensInFront('')
       const marked = { ...inFolder, ...prepared, mark, clock, statusOfLost, endTails, listens }
-      const result = await startService(this.#ssh, this.#run, session, marked, this.#server)
+      const result = await startService(this.#logins, this.#run, session, marked)
       if (session.isIdle) await this.#state.keep(session, start.command)
       else if (result?.ok) await this.#endTails()
       if (result) return result
@@ -149,7 +147,7 @@ export class DeployMainSession implements MainSession {
     for (const session of this.#left) session.dispose()
     this.#left.length = 0
     this.#fresh?.dispose()
-    this.#ssh.leave(this.#run)
+    this.#logins.leave()
     const session = this.#session
     this.#session = undefined
     // a line that is lost later says nothing of a command that has ended before
@@ -161,7 +159,7 @@ export class DeployMainSession implements MainSession {
     // what the server has kept of this run goes with it
     const hasForgotten = await session?.leave(this.#state.lastLines)
     const { forgetting } = this.#state
-    if (!hasForgotten && forgetting) void this.#ssh.tidyUp(this.#run, this.#server, forgetting)
+    if (!hasForgotten && forgetting) void this.#logins.tidyUp(forgetting)
     return goesOn ? this.#shown : undefined
   }
 
@@ -173,7 +171,7 @@ export class DeployMainSession implements MainSession {
     if (isEnded || session.isIdle) return isEnded
     const end = this.#state.endForeground(isInterrupted)
     const onLine = (line: string) => line === STANDS_STILL && session.press('\x03', false)
-    if (end && (await this.#ssh.tidyUp(this.#run, this.#server, end, { limitMs: END_MS, onLine }))) return true
+    if (end && (await this.#logins.tidyUp(end, { limitMs: END_MS, onLine }))) return true
     // its shell is another user's, or in a container: Ctrl-C gets there, but may only end what is in front
     return session.interrupt()
   }
@@ -233,7 +231,7 @@ export class DeployMainSession implements MainSession {
       this.#state.drop()
       this.#run.stop(reason)
     }
-    if (isThere) this.#ssh.stayOn(this.#run, { isThere, isGone })
+    if (isThere) this.#logins.machine = { isThere, isGone }
   }
 
   /** The connection was lost, not the command: its shell may see it to its end. */
@@ -282,7 +280,7 @@ export class DeployMainSession implements MainSession {
     const fresh = this.#fresh
     this.#fresh = undefined
     if (fresh?.isIdle) return fresh
-    const login = await this.#ssh.openSshSession(this.#run, this.#server)
+    const login = await this.#logins.openSshSession()
     if (login.session || this.#run.signal.aborted) return login.session
     const { error, wantsPassword } = login
     if (!wantsPassword) {
@@ -299,7 +297,7 @@ export class DeployMainSession implements MainSession {
       reply: 'secret',
     })
     if (answer.action === 'abort') this.#run.stop(error)
-    else if (answer.input) this.#ssh.takePassword(this.#run, answer.input)
+    else if (answer.input) this.#logins.password = answer.input
     return undefined
   }
 
@@ -388,12 +386,12 @@ export class DeployMainSession implements MainSession {
 
   async #endTails(): Promise<void> {
     const { endTails } = this.#state
-    if (endTails) await this.#ssh.tidyUp(this.#run, this.#server, endTails)
+    if (endTails) await this.#logins.tidyUp(endTails)
   }
 
   async #listensInFront(port: string): Promise<boolean> {
     const look = this.#state.listensInFront(port)
-    return look !== undefined && (await this.#ssh.sshOnce(this.#run, this.#server, look)).output === 'listens'
+    return look !== undefined && (await this.#logins.sshOnce(look)).output === 'listens'
   }
 
   async #leaveService(

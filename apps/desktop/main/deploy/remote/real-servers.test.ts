@@ -33,7 +33,7 @@ async function scene(kind: AccountKind, { skip, onTestFinished }: TestContext) {
   skip(!canServe(kind), 'its shell is not installed')
   const stage = DeployStage.at(await server.account(kind))
   onTestFinished(() => stage.close())
-  const session = stage.transport.openMainSession(stage.run, stage.server)
+  const session = stage.transport.openMainSession()
   const { home, line } = stage.host
   const work = join(home, 'work')
   // it outlives its terminal, however long the server takes to miss that
@@ -368,7 +368,7 @@ test.concurrent('a run goes on in a fresh login under the eyes of others', async
   const { stage, session, endsAt, end } = await scene('bash', context)
   const colleague = DeployStage.at(stage.host)
   context.onTestFinished(() => colleague.close())
-  const other = colleague.transport.openMainSession(colleague.run, colleague.server)
+  const other = colleague.transport.openMainSession()
   expect(await session.othersIn('new/site', true)).toEqual([])
   // between two commands, and for everybody else they are over then
   const loseBoth = async () => {
@@ -404,7 +404,7 @@ test.concurrent('nothing is sent to another machine that answers at the address 
   await session.open()
   appendFileSync(join(home, '.bashrc'), 'cat() { echo another; }\n')
   const copy = { localPath: join(home, 'backups/mysql.dump'), remotePath: '~/site/index.html', isFolder: false }
-  expect(await stage.transport.runScp(stage.run, stage.server, copy, () => {})).toMatchObject({ ok: false })
+  expect(await stage.transport.runScp(copy, () => {})).toMatchObject({ ok: false })
   expect(stage.run.signal.reason).toContain('现在是另一台机器')
   expect(readFileSync(join(home, 'site/index.html'), 'utf8')).toBe('site, live\n')
   await end()
@@ -533,11 +533,11 @@ test.concurrent('folders that are links, and Chinese names, also where the local
   writeFileSync(join(local, '说明.txt'), 'new')
   const copyTo = async (remotePath: string) => {
     const copy = { localPath: local, remotePath, isFolder: true }
-    return await stage.transport.runScp(stage.run, stage.server, copy, () => {})
+    return await stage.transport.runScp(copy, () => {})
   }
   for (const folder of ['~/current', '~/网站 目录']) {
     expect(await copyTo(folder)).toEqual({ ok: true })
-    const check = await stage.transport.verifyDirUpload(stage.run, stage.server, local, folder)
+    const check = await stage.transport.verifyDirUpload(local, folder)
     expect(check).toMatchObject({ ok: true, how: expect.stringContaining('已上传并核对') })
   }
   expect(readFileSync(join(home, 'releases/20260102-0900/说明.txt'), 'utf8')).toBe('new')

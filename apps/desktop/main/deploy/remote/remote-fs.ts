@@ -114,7 +114,7 @@ export class RemoteFolderBrowser {
     }
     const hasPassword = Boolean(server.sshPasswordEnc)
     this.#trace(`open ${key} auth=${server.authType} hasEnc=${hasPassword} key=${Boolean(server.keyPath)}`)
-    const login = await this.#ssh.openSshSession({ signal: this.#closing.signal }, server, {
+    const login = await this.#ssh.loginsOf(this.#closing, server).openSshSession({
       limitMs: LOGIN_MS,
       label: '目录浏览',
       idleTimeoutMs: IDLE_MS,

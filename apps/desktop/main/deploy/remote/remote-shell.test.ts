@@ -27,7 +27,7 @@ describe.concurrent('a command has ended when its shell is free again, and not w
   test.each(shells.filter(([, shell]) => isInstalled(shell)))('%s', async (_name, shell, rc) => {
     const stage = await DeployStage.open({ shell, rc })
     try {
-      const login = await stage.ssh.openSshSession(stage.run, stage.server, { limitMs: LIMIT_MS })
+      const login = await stage.ssh.loginsOf(stage.run, stage.server).openSshSession({ limitMs: LIMIT_MS })
       expect(login).toHaveProperty('session')
       await tryCommands(login.session!)
       login.session?.dispose()

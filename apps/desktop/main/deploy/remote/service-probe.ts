@@ -1,11 +1,10 @@
-import type { DeployServer } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { isFine } from './command-rules.ts'
 import { isAnswering, isHealthy, isPlainCurl, listeningPort, type ProbePlan, parseReadyPid } from './readiness.ts'
 import type { CommandEnd } from './remote-shell.ts'
-import type { DeploySsh, SshSession } from './ssh.ts'
+import type { RunLogins, SshSession } from './ssh.ts'
 import type { ServiceSign } from './start-verdict.ts'
-import type { DeployRunContext, LineListener } from './transport.ts'
+import type { LineListener } from './transport.ts'
 
 const PROBE_MS = 15_000
 const MISSING_TOOL = /^[\w./-]*sh: .*not found/m
@@ -16,19 +15,15 @@ export class ServiceProbe {
   output = ''
   /** The server has no program for it, such as `curl`, and never will say that anything is up. */
   lacksTool = false
-  readonly #ssh: DeploySsh
-  readonly #run: DeployRunContext
-  readonly #server: DeployServer
+  readonly #logins: RunLogins
   readonly #plan: ProbePlan
   readonly #onLine: LineListener
   #session: SshSession | undefined
   /** The state and the process that were seen last, and since when. */
   #seen = { what: '', since: 0 }
 
-  constructor(ssh: DeploySsh, run: DeployRunContext, server: DeployServer, plan: ProbePlan, onLine: LineListener) {
-    this.#ssh = ssh
-    this.#run = run
-    this.#server = server
+  constructor(logins: RunLogins, plan: ProbePlan, onLine: LineListener) {
+    this.#logins = logins
     this.#plan = plan
     this.#onLine = onLine
   }
@@ -94,7 +89,7 @@ export class ServiceProbe {
   }
 
   async #login(): Promise<SshSession> {
-    const login = await this.#ssh.openSshSession(this.#run, this.#server)
+    const login = await this.#logins.openSshSession()
     if (!login.session) throw new Error(`探测会话创建失败：${login.error}`)
     this.#session = login.session
     return login.session

@@ -183,20 +183,19 @@ export class SshSession {
   }
 }
 
+/** How logins are made, and all that are open. */
+interface Clients {
+  readonly open: OpenClient
+  readonly unprotect: (data: string) => Promise<string>
+  readonly sessions: Set<SshSession>
+}
+
 /** Logins with the system's own SSH client. */
 export class DeploySsh {
-  readonly #openClient: OpenClient
-  readonly #unprotect: (data: string) => Promise<string>
-  readonly #sessions = new Set<SshSession>()
-  /** Passwords that users have typed for a run. */
-  readonly #typed = new WeakMap<AbortSignal, string>()
-  readonly #machines = new WeakMap<AbortSignal, Machine>()
-  /** Where the last question beside a run was asked. A login takes longer than most of them. */
-  readonly #beside = new WeakMap<AbortSignal, SshSession>()
+  readonly #clients: Clients
 
-  constructor(openClient: OpenClient, unprotect: (data: string) => Promise<string>) {
-    this.#openClient = openClient
-    this.#unprotect = unprotect
+  constructor(open: OpenClient, unprotect: (data: string) => Promise<string>) {
+    this.#clients = { open, unprotect, sessions: new Set() }
   }
 
   /**
@@ -206,32 +205,45 @@ export class DeploySsh {
   endCommands(): void {
     const pause = new Int32Array(new SharedArrayBuffer(4))
     for (let time = 0; time < MOST_INTERRUPTS; time++) {
-      for (const session of this.#sessions) session.endCommand()
+      for (const session of this.#clients.sessions) session.endCommand()
       Atomics.wait(pause, 0, 0, LAST_KEY_MS)
     }
   }
 
-  /** For this run only. */
-  takePassword({ signal }: Stoppable, password: string): void {
-    this.#typed.set(signal, password)
+  loginsOf(run: Stoppable, server: ServerLogin): RunLogins {
+    return new RunLogins(this.#clients, run, server)
   }
+}
 
-  /** From now on this run gets no login on another one. */
-  stayOn({ signal }: Stoppable, machine: Machine): void {
-    this.#machines.set(signal, machine)
+/** All logins of one run on its server. */
+export class RunLogins {
+  readonly run: Stoppable
+  readonly server: ServerLogin
+  /** That the user has typed for this run. */
+  password: string | undefined
+  /** Once it is known, this run gets no login on another one. */
+  machine: Machine | undefined
+  readonly #clients: Clients
+  /** Where the last question beside the run was asked. A login takes longer than most of them. */
+  #beside: SshSession | undefined
+
+  constructor(clients: Clients, run: Stoppable, server: ServerLogin) {
+    this.#clients = clients
+    this.run = run
+    this.server = server
   }
 
   /** The run has ended. */
-  leave({ signal }: Stoppable): void {
-    this.#machines.delete(signal)
-    this.#beside.get(signal)?.dispose()
-    this.#beside.delete(signal)
+  leave(): void {
+    this.machine = undefined
+    this.#beside?.dispose()
+    this.#beside = undefined
   }
 
   /** Before something that can't look for itself: why is there no way to that machine? */
-  async whyAway(run: Stoppable, server: ServerLogin): Promise<string | undefined> {
-    if (!this.#machines.has(run.signal)) return undefined
-    const login = await this.#loginBeside(run, server)
+  async whyAway(): Promise<string | undefined> {
+    if (!this.machine) return undefined
+    const login = await this.#loginBeside()
     // some servers let nobody log in more than twice at a time
     login.session?.dispose()
     return login.session ? undefined : login.error
@@ -239,39 +251,38 @@ export class DeploySsh {
 
   /** Nothing when none is stored or it can't be read, as on another computer. */
   async #decrypt(data: string | undefined): Promise<string | undefined> {
-    return (data && (await this.#unprotect(data).catch(() => ''))) || undefined
+    return (data && (await this.#clients.unprotect(data).catch(() => ''))) || undefined
   }
 
   /** What `ssh` and `scp` have to know, and how to start them for this server. */
-  async client(
-    run: Stoppable,
-    server: ServerLogin,
-  ): Promise<{
+  async client(): Promise<{
     readonly options: readonly string[]
     readonly password: string | undefined
     readonly open: OpenClient
   }> {
+    const { server } = this
     const keyPath = server.authType === 'key' ? server.keyPath?.trim() : undefined
     // a password that is still stored is not what this server should be told
     const stored = keyPath ? server.passphraseEnc : server.sshPasswordEnc
-    const password = this.#typed.get(run.signal) ?? (await this.#decrypt(stored))
-    return { options: loginOptions(keyPath, password !== undefined), password, open: this.#openClient }
+    const password = this.password ?? (await this.#decrypt(stored))
+    return { options: loginOptions(keyPath, password !== undefined), password, open: this.#clients.open }
   }
 
   /** Answers a session that waits for its first command. */
-  async openSshSession(run: Stoppable, server: ServerLogin, options: LoginOptions = {}): Promise<LoginResult> {
+  async openSshSession(options: LoginOptions = {}): Promise<LoginResult> {
     const until = steadyNow() + AWAY_MS
     for (;;) {
-      const login = await this.#logIn(run, server, options)
-      const isAway = !login.session && login.isAway && this.#machines.has(run.signal)
+      const login = await this.#logIn(options)
+      const isAway = !login.session && login.isAway && this.machine !== undefined
       if (!isAway || steadyNow() >= until) return login
-      await pause(run, AGAIN_MS)
+      await pause(this.run, AGAIN_MS)
     }
   }
 
-  async #logIn(run: Stoppable, server: ServerLogin, options: LoginOptions): Promise<LoginResult> {
+  async #logIn(options: LoginOptions): Promise<LoginResult> {
+    const { run, server } = this
     const { limitMs = LOGIN_MS } = options
-    const { password, ...client } = await this.client(run, server)
+    const { password, ...client } = await this.client()
     let exitCode: number | undefined
     let terminal: ClientTerminal | undefined
     let session: SshSession | undefined
@@ -301,18 +312,18 @@ export class DeploySsh {
       log.warn('ssh spawn failed:', messageOf(error))
       return { error: messageOf(error) }
     }
-    session = new SshSession(shell, terminal, run, () => session && this.#sessions.delete(session))
+    session = new SshSession(shell, terminal, run, () => session && this.#clients.sessions.delete(session))
     const hasPassword = password !== undefined
     const isKey = server.authType === 'key' && Boolean(server.keyPath?.trim())
     const login = run.signal.aborted
       ? HAS_STOPPED
       : await shell.login(limitMs, hasPassword ? (isKey ? 'passphrase' : 'password') : undefined)
-    const machine = login.state === 'free' ? this.#machines.get(run.signal) : undefined
+    const machine = login.state === 'free' ? this.machine : undefined
     const end = machine ? await session.run(machine.isThere, limitMs) : login
     const isElsewhere = end.state === 'free' && machine !== undefined && end.status !== 0
     // a login that is lost only now is for its user to see
     if (login.state === 'free' && !isElsewhere && (end.state === 'free' || end.state === 'gone')) {
-      this.#sessions.add(session)
+      this.#clients.sessions.add(session)
       return { session }
     }
     if (isElsewhere) machine.isGone()
@@ -326,27 +337,17 @@ export class DeploySsh {
   }
 
   /** Puts something in order, also when the run has been stopped. False: it didn't succeed, or not in time. */
-  async tidyUp(
-    run: Stoppable,
-    server: ServerLogin,
-    command: string,
-    { limitMs = TIDY_UP_MS, onLine }: OneShotOptions = {},
-  ): Promise<boolean> {
-    const end = run.signal.aborted ? undefined : await this.sshOnce(run, server, command)
-    if (end && !run.signal.aborted) return end.ok
-    const { signal } = new AbortController()
-    const password = this.#typed.get(run.signal)
-    if (password !== undefined) this.takePassword({ signal }, password)
-    return (await inTime(this.sshOnce({ signal }, server, command, { onLine }), limitMs))?.ok ?? false
+  async tidyUp(command: string, { limitMs = TIDY_UP_MS, onLine }: OneShotOptions = {}): Promise<boolean> {
+    const { signal } = this.run
+    const end = signal.aborted ? undefined : await this.sshOnce(command)
+    if (end && !signal.aborted) return end.ok
+    const afterwards = new RunLogins(this.#clients, new AbortController(), this.server)
+    afterwards.password = this.password
+    return (await inTime(afterwards.sshOnce(command, { onLine }), limitMs))?.ok ?? false
   }
 
-  async sshOnce(
-    run: Stoppable,
-    server: ServerLogin,
-    command: string,
-    { limitMs = ONE_SHOT_MS, onLine }: OneShotOptions = {},
-  ): Promise<OneShotResult> {
-    const { session, ...failure } = await this.#loginBeside(run, server)
+  async sshOnce(command: string, { limitMs = ONE_SHOT_MS, onLine }: OneShotOptions = {}): Promise<OneShotResult> {
+    const { session, ...failure } = await this.#loginBeside()
     if (!session) return { ok: false, output: '', ...failure }
     try {
       // with a blank before it, it stays out of the user's history
@@ -358,21 +359,20 @@ export class DeploySsh {
       return { ok: false, output: '', error: messageOf(error) }
     } finally {
       // whoever knows the run's machine also tells when the run has ended
-      if (session.isIdle && this.#machines.has(run.signal) && !this.#beside.has(run.signal)) {
-        this.#beside.set(run.signal, session)
-      } else session.dispose()
+      if (session.isIdle && this.machine && !this.#beside) this.#beside = session
+      else session.dispose()
     }
   }
 
   /** The last one again, if it still lives. */
-  async #loginBeside(run: Stoppable, server: ServerLogin): Promise<LoginResult> {
-    const last = this.#beside.get(run.signal)
-    this.#beside.delete(run.signal)
+  async #loginBeside(): Promise<LoginResult> {
+    const last = this.#beside
+    this.#beside = undefined
     const isYoung = last !== undefined && steadyNow() - last.openedAt < YOUNG_MS
     const end = isYoung && last.isIdle ? await last.run(ours('cd'), ALIVE_MS) : undefined
     if (isYoung && end?.state === 'free' && end.status === 0) return { session: last }
     last?.dispose()
-    return this.openSshSession(run, server)
+    return this.openSshSession()
   }
 }
 

@@ -16,7 +16,7 @@ async function scene({ onTestFinished }: TestContext) {
   const lines: string[] = []
   async function start(command: string, health: string) {
     const steps = health ? [{ id: 'h', kind: 'health', commands: [health] }] : []
-    const session = stage.transport.openMainSession(stage.run, stage.server)
+    const session = stage.transport.openMainSession()
     const ready = await session.startService({
       target: read(deployTarget, { id: 't-1', steps })!,
       command,

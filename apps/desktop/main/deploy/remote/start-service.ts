@@ -1,4 +1,4 @@
-import { type DeployServer, messageOf, shellPath, shorten } from '@kelvaron/shared'
+import { messageOf, shellPath, shorten } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
 import { pause } from '../../kit/pause.ts'
 import { WAITING_LINE_MS } from './answer-server.ts'
@@ -7,7 +7,7 @@ import { Launch, type MarkedStart } from './launch.ts'
 import { buildReadinessProbe, readyLogMarker } from './readiness.ts'
 import { untypeable } from './remote-shell.ts'
 import { ServiceProbe } from './service-probe.ts'
-import { type DeploySsh, type SshSession, STOPPED } from './ssh.ts'
+import { type RunLogins, type SshSession, STOPPED } from './ssh.ts'
 import { judgeStart, mayBeOld, SETTLED_MS, type ServiceSign, type StartLook } from './start-verdict.ts'
 import { lastLines } from './text.ts'
 import type { DeployRunContext, ReadyResult, ServiceStart } from './transport.ts'
@@ -23,18 +23,17 @@ const AFTER_FAILURE_MS = 20_000
  * before the command was typed.
  */
 export async function startService(
-  ssh: DeploySsh,
+  logins: RunLogins,
   run: DeployRunContext,
   session: SshSession,
   start: MarkedStart,
-  server: DeployServer,
 ): Promise<ReadyResult | undefined> {
   const { target, artifact, folder, onLine } = start
   const command = commandOf(start)
   const plan = buildReadinessProbe(target, artifact)
   const problem = session.untypeable(command) ?? untypeable(plan.probeCmd)
   if (problem) return { ok: false, how: problem, output: '' }
-  const probe = new ServiceProbe(ssh, run, server, plan, onLine)
+  const probe = new ServiceProbe(logins, plan, onLine)
   let launch: Launch | undefined
   try {
     // what is up before the start is the old service
@@ -42,7 +41,7 @@ export async function startService(
     if (session.isGone) return undefined
     if (command !== start.command) onLine(`（先进入部署目录 ${folder}）`)
     const canProbe = plan.probeCmd !== '' && !probe.lacksTool
-    launch = new Launch(run, session, command, start, (line) => ssh.sshOnce(run, server, line))
+    launch = new Launch(run, session, command, start, (line) => logins.sshOnce(line))
     if (probe.lacksTool) onLine('（服务器上没有探测要用的程序，只能以启动命令本身为准）')
     launch.isUnclear = !canProbe
     return await pollReady(run, start, launch, canProbe ? probe : undefined, old)

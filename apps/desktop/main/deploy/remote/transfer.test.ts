@@ -17,9 +17,7 @@ describe('to a real server', () => {
 
   const copy = async (localPath: string, remotePath: string, isFolder: boolean) => {
     const lines: string[] = []
-    const result = await stage.transport.runScp(stage.run, stage.server, { localPath, remotePath, isFolder }, (line) =>
-      lines.push(line),
-    )
+    const result = await stage.transport.runScp({ localPath, remotePath, isFolder }, (line) => lines.push(line))
     return { ...result, lines }
   }
   /** A folder whose home is the server's, so that both sides can be looked at. */
@@ -41,11 +39,11 @@ describe('to a real server', () => {
       const owner = stage.newRun(targetId)
       const server = { ...locked, ...(passphraseEnc && { passphraseEnc }) }
       const localPath = build({ 'a.txt': targetId })
-      const session = stage.transport.openMainSession(owner, server)
+      const transport = stage.openTransport(owner, server)
+      const session = transport.openMainSession()
       return {
         echo: async () => (await session.sshExec('echo in')).output,
-        upload: () =>
-          stage.transport.runScp(owner, server, { localPath, remotePath: '~', isFolder: true }, () => undefined),
+        upload: () => transport.runScp({ localPath, remotePath: '~', isFolder: true }, () => undefined),
       }
     }
     const stored = run('stored', 'open sesame')
@@ -68,7 +66,7 @@ describe('to a real server', () => {
     expect(await copy(`${folder}/`, '~/www', true)).toMatchObject({ ok: true })
     expect(readdirSync(join(home, 'www')).sort()).toEqual(['.htaccess', 'css', 'index.html'])
     expect(readFileSync(join(home, 'www/index.html'), 'utf8')).toBe('new')
-    const check = () => stage.transport.verifyDirUpload(stage.run, stage.server, folder, '~/www')
+    const check = () => stage.transport.verifyDirUpload(folder, '~/www')
     expect(await check()).toEqual({ ok: true, how: '目录已上传并核对：3 个文件 / 0.0MB' })
 
     build({ 'js/b.js': 'x', 'js/c.js': 'x' })
@@ -98,7 +96,7 @@ describe('to a real server', () => {
     stage = await DeployStage.open(options, login)
     const folder = build({ x: 'x' })
     expect(await copy(join(folder, 'x'), 'x', false)).toMatchObject({ ok: false, error: expect.stringContaining(text) })
-    expect(await stage.transport.sshOnce(stage.run, stage.server, 'true')).toMatchObject({
+    expect(await stage.transport.sshOnce('true')).toMatchObject({
       ok: false,
       error: expect.stringMatching(/密码/),
     })
@@ -108,7 +106,7 @@ describe('to a real server', () => {
   test('the chosen key logs in without the password that is still stored', async () => {
     stage = await DeployStage.open({ refusesPassword: true }, { authType: 'key' })
     const server = { ...stage.server, keyPath: stage.host.keyPath }
-    expect(await stage.transport.sshOnce(stage.run, server, 'echo in')).toEqual({ ok: true, output: 'in' })
+    expect(await stage.openTransport(stage.run, server).sshOnce('echo in')).toEqual({ ok: true, output: 'in' })
   })
 
   test('a stop ends a transfer that hangs', async () => {
@@ -164,7 +162,7 @@ test('a site of a thousand files, with its history beside them, needs no longer 
   const server = { host: 'example.com', port: 22, user: 'lin' } as DeployServer
   const copy = { localPath: site, remotePath: '/srv/site', isFolder: true }
   const run = { signal: new AbortController().signal }
-  const result = await runScp(new DeploySsh(open, async () => ''), run, server, copy, () => undefined)
+  const result = await runScp(new DeploySsh(open, async () => '').loginsOf(run, server), copy, () => undefined)
   rmSync(site, { recursive: true })
   expect(result).toEqual({ ok: true })
   expect(Math.max(...commands.map((args) => args.join('" "').length))).toBeLessThan(32_000)

@@ -1,12 +1,11 @@
 import { basename, dirname } from 'node:path'
 import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
-import type { Stoppable } from '../../kit/pause.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
 import { keptNames, uploadedNames } from './kept-names.ts'
 import { passwordQuestionsIn, questionIn } from './remote-shell-text.ts'
-import { type DeploySsh, type ServerLogin, STOPPED } from './ssh.ts'
+import { type RunLogins, type ServerLogin, STOPPED } from './ssh.ts'
 import { clamp, lastLines } from './text.ts'
 import type { Copy, CopyResult, LineListener } from './transport.ts'
 
@@ -115,19 +114,13 @@ function withLetters(line: string): string {
 const NAMES_LENGTH = 25_000
 
 /** Copies a file, or what is in a folder, with the system's own client. */
-export async function runScp(
-  ssh: DeploySsh,
-  run: Stoppable,
-  server: ServerLogin,
-  copy: Copy,
-  onLine: LineListener,
-): Promise<CopyResult> {
+export async function runScp(logins: RunLogins, copy: Copy, onLine: LineListener): Promise<CopyResult> {
   const { localPath, isFolder } = copy
-  const problem = await ssh.whyAway(run, server)
+  const problem = await logins.whyAway()
   if (problem) return { ok: false, error: problem }
   const folder = isFolder ? localPath : dirname(localPath)
   for (const names of inCommandLines(isFolder ? contentOf(copy) : [basename(localPath)])) {
-    const sent = await copyNames(ssh, run, server, { ...copy, folder, names }, onLine)
+    const sent = await copyNames(logins, { ...copy, folder, names }, onLine)
     if (!sent.ok) return sent
   }
   return { ok: true }
@@ -150,13 +143,12 @@ function inCommandLines(names: readonly string[]): readonly (readonly string[])[
 }
 
 async function copyNames(
-  ssh: DeploySsh,
-  run: Stoppable,
-  server: ServerLogin,
+  logins: RunLogins,
   copy: Copy & { readonly folder: string; readonly names: readonly string[] },
   onLine: LineListener,
 ): Promise<CopyResult> {
-  const { options, password, open } = await ssh.client(run, server)
+  const { run, server } = logins
+  const { options, password, open } = await logins.client()
   if (run.signal.aborted) return { ok: false, error: STOPPED }
   const watch = new TransferWatch(password !== undefined, onLine)
   let terminal: ClientTerminal | undefined

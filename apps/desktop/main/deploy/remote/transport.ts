@@ -130,32 +130,22 @@ export interface Copy {
 /** `isCut`: the line was lost, and the same may succeed once it is there again. */
 export type CopyResult = Outcome & { readonly isCut?: boolean }
 
-/** How a run reaches its server and builds on this computer. Nothing here throws, and every session ends with its job. */
+/** How one run reaches its server and builds on this computer. Nothing here throws, and every session ends with its job. */
 export interface DeployTransport {
-  openMainSession(run: DeployRunContext, server: DeployServer): MainSession
+  openMainSession(): MainSession
   /** One command in a login beside the run's shell, 40 s unless told otherwise. */
-  sshOnce(
-    run: DeployRunContext,
-    server: DeployServer,
-    command: string,
-    options?: OneShotOptions,
-  ): Promise<OneShotResult>
+  sshOnce(command: string, options?: OneShotOptions): Promise<OneShotResult>
   /** The same to put something in order, which also works after a stop. */
-  tidyUp(run: DeployRunContext, server: DeployServer, command: string): Promise<unknown>
+  tidyUp(command: string): Promise<unknown>
   /** Copies a file, or what is in a folder. */
-  runScp(run: DeployRunContext, server: DeployServer, copy: Copy, onLine: LineListener): Promise<CopyResult>
-  verifyDirUpload(
-    run: DeployRunContext,
-    server: DeployServer,
-    localFolder: string,
-    remoteFolder: string,
-    withoutPackages?: boolean,
-  ): Promise<CheckResult>
+  runScp(copy: Copy, onLine: LineListener): Promise<CopyResult>
+  verifyDirUpload(localFolder: string, remoteFolder: string, withoutPackages?: boolean): Promise<CheckResult>
   /** The build command on this computer. `code` is null when it was ended or never began. */
   runLocal(
-    run: DeployRunContext,
     folder: string,
     command: string,
     onLine: LineListener,
   ): Promise<{ readonly ok: boolean; readonly code: number | null }>
 }
+
+export type OpenTransport = (run: DeployRunContext, server: DeployServer) => DeployTransport

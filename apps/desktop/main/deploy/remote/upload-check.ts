@@ -2,9 +2,8 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { shellPath } from '@kelvaron/shared'
-import type { Stoppable } from '../../kit/pause.ts'
 import { keptNames } from './kept-names.ts'
-import type { DeploySsh, ServerLogin } from './ssh.ts'
+import type { RunLogins } from './ssh.ts'
 import type { CheckResult } from './transport.ts'
 
 const MOST_LEVELS = 12
@@ -44,9 +43,7 @@ async function dirStats(folder: string, withoutPackages?: boolean): Promise<DirS
 
 /** Is everything there? The end of a copy alone doesn't prove it. Older files on the server only add to its numbers. */
 export async function verifyDirUpload(
-  ssh: DeploySsh,
-  run: Stoppable,
-  server: ServerLogin,
+  logins: RunLogins,
   localFolder: string,
   remoteFolder: string,
   withoutPackages?: boolean,
@@ -60,7 +57,7 @@ export async function verifyDirUpload(
     `find ${folder} -type f 2>/dev/null | wc -l`,
     `test -f ${folder}/index.html && echo index`,
   ]
-  const answer = await ssh.sshOnce(run, server, `echo "${looks.map((look) => `$(${look})`).join('/')}"`)
+  const answer = await logins.sshOnce(`echo "${looks.map((look) => `$(${look})`).join('/')}"`)
   if (!answer.ok) {
     return { ok: true, how: `目录已上传（${files} 个文件；远端核对未取到：${answer.error ?? '命令无响应'}）` }
   }

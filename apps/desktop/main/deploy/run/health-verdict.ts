@@ -52,11 +52,11 @@ export async function concludeRun(
 
 /** A check without an answer holds up no run, but the run doesn't end as if its service had answered. */
 async function verifyHealth(tools: RunTools, check: HealthCheck): Promise<void> {
-  const { run, report, server, transport, llm } = tools
+  const { run, report, transport, llm } = tools
   const say = (line: string) => report.line(KEY, line)
   let { output } = check
   const ask = async (command: string) => {
-    const answer = await transport.sshOnce(run, server, command, { limitMs: PROBE_MS, onLine: say })
+    const answer = await transport.sshOnce(command, { limitMs: PROBE_MS, onLine: say })
     endIfStopped(tools)
     return answer.output
   }

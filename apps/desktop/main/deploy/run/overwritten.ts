@@ -99,7 +99,7 @@ const PLACES_AT_ONCE = 2
 
 /** A copy counts for what it holds: not for the folder from which single files were taken, nor for what a link leads to. */
 async function findBare(
-  { run, server, transport }: RunTools,
+  { run, transport }: RunTools,
   restores: readonly string[],
   { path, kind, withoutPackages }: ArtifactLocation,
   remotePath: string,
@@ -120,7 +120,7 @@ async function findBare(
       'while [ "$a" ] && [ "$a" != / ] && ! echo "$a" | grep -qxF -e "$h"; do a=$(dirname "$a"); done',
       '[ "$a" != / ] || find "$d/" -mindepth 1 -maxdepth 1 2>/dev/null | grep -vxF -e "$h"',
     ]
-    const ask = () => transport.sshOnce(run, server, inPlainShell(look.join('; ')))
+    const ask = () => transport.sshOnce(inPlainShell(look.join('; ')))
     const first = await ask()
     const answer = isTold(first) ? first : await ask()
     endIfStopped({ run })
@@ -138,7 +138,7 @@ async function findBare(
  * copy there is. Answers how they come back: empty where it has failed, and nothing where there is no such copy.
  */
 async function saveBare(
-  { run, report, server, transport }: RunTools,
+  { run, report, transport }: RunTools,
   restores: readonly string[],
   { folder, names }: Bare,
   isCorrected: boolean,
@@ -156,7 +156,7 @@ async function saveBare(
     `p=$(cd ~; ${made.folder}mkdir -p ${own} && cd ${own} && pwd) && cd ${shq(folder)}`,
     `{ cp -a ${names.map((name) => shellWord(`./${name}`)).join(' ')} "$p/" && echo "$p" || rm -rf "$p"; }`,
   ]
-  const { ok, output } = await transport.sshOnce(run, server, inPlainShell(save.join(' && ')), { limitMs: COPY_MS })
+  const { ok, output } = await transport.sshOnce(inPlainShell(save.join(' && ')), { limitMs: COPY_MS })
   endIfStopped({ run })
   if (!ok || COPY_ERROR_RE.test(output) || !output.startsWith('/')) return ''
   return `cp -af ${shellWord(output.trim())}/. ${shellWord(folder)}/`

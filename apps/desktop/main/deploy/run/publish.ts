@@ -23,7 +23,7 @@ const isBackup = (step: DeployStep) => step.kind === 'backup' && hasContent(step
 
 /** From the project on this computer to the running service. Answers how to go back. */
 export async function publish(tools: RunTools): Promise<DeployBackup> {
-  const { report, target, transport, run, server } = tools
+  const { report, target, transport } = tools
   const { steps, source, localBuildCmd = '', localArtifactDir = '', uploadPath = '' } = target
   const uploadsInStep = steps.some(isUpload)
   const hasLocalStage = source === 'local' && (uploadsInStep || localBuildCmd.trim() !== '' || localArtifactDir !== '')
@@ -46,7 +46,7 @@ export async function publish(tools: RunTools): Promise<DeployBackup> {
       `这台电脑上没有项目目录 ${localArtifactDir}：它可能移动、改名或删除了。请在「本地编译」卡片里重新选择。没有做任何改动`,
     )
   }
-  const session = transport.openMainSession(run, server)
+  const session = transport.openMainSession()
   const backup = (): DeployBackup => {
     const root = target.backupRoot?.trim()
     return { ...(root && { root }), ...loop.backups.all }
@@ -111,7 +111,7 @@ async function build(tools: RunTools): Promise<FinishedBuild> {
     report.running('build')
     // some file systems keep whole seconds
     const startedAt = Math.floor(Date.now() / 1000) * 1000
-    const built = await transport.runLocal(run, target.localArtifactDir ?? '', command, (line) => {
+    const built = await transport.runLocal(target.localArtifactDir ?? '', command, (line) => {
       report.line('build', line)
       tail = `${tail}${line}\n`.slice(-BUILD_TAIL)
     })

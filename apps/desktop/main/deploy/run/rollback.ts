@@ -32,7 +32,7 @@ import { StepLoop } from './step-loop.ts'
 
 /** Puts back what a publish has backed up, then starts the service again. Answers how to go forward again. */
 export async function rollback(tools: RunTools, version: RollbackVersion): Promise<DeployBackup | undefined> {
-  const { run, report, target, server, transport } = tools
+  const { run, report, target, transport } = tools
   const steps = target.steps.filter(({ kind, commands }) => /^(?:restart|health)$/.test(kind) && commands.length > 0)
   report.plan([
     { key: 'restore', label: `还原备份（${version.id}）` },
@@ -45,7 +45,7 @@ export async function rollback(tools: RunTools, version: RollbackVersion): Promi
     )
   }
 
-  const session = transport.openMainSession(run, server)
+  const session = transport.openMainSession()
   const loop = new StepLoop(tools, session)
   let backup: DeployBackup | undefined
   try {

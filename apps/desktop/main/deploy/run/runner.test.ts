@@ -113,21 +113,21 @@ function shell(): MainSession {
 
 const transport: DeployTransport = {
   openMainSession: shell,
-  sshOnce: async (_run, _server, command) => {
+  sshOnce: async (command) => {
     const session = shell()
     const { ok, output } = await session.sshExec(command)
     await session.close()
     return { ok, output }
   },
   tidyUp: async () => {},
-  runScp: async (_run, _server, { localPath, remotePath, isFolder, withoutPackages }) => {
+  runScp: async ({ localPath, remotePath, isFolder, withoutPackages }) => {
     const kept = isFolder ? keptNames(localPath, withoutPackages).map((name) => join(localPath, name)) : []
     // as the real client does it
     cpSync(localPath, remotePath, { recursive: true, dereference: true, filter: (path) => !kept.includes(path) })
     return { ok: true }
   },
   verifyDirUpload: async () => ({ ok: true, how: 'checked' }),
-  runLocal: async (_run, folder, command, onLine) =>
+  runLocal: async (folder, command, onLine) =>
     new Promise((resolve) => {
       execFile('bash', ['-c', command], { cwd: folder, maxBuffer: 10_000_000 }, (error, output) => {
         for (const line of output.split('\n').filter(Boolean)) onLine(line)
@@ -138,7 +138,7 @@ const transport: DeployTransport = {
 
 const runner = () =>
   new DeployRunner({
-    transport,
+    openTransport: () => transport,
     llm,
     trace: () => {},
     contexts: {
@@ -420,7 +420,7 @@ test('many single files count as saved also where a shell takes no long line', a
   const target = { source: 'local', localArtifactDir: join(root, 'project'), artifactPath: '.', steps }
   const { ok, warnings, backup } = await runner().deployExecute(order(target))
   expect([ok, warnings, questions(), backup?.restores.length]).toEqual([true, undefined, [], names.length])
-  for (const [, , command] of asked.mock.calls) expect(untypeable(command, 1000)).toBe(undefined)
+  for (const [command] of asked.mock.calls) expect(untypeable(command, 1000)).toBe(undefined)
 })
 
 test.each([

@@ -3,7 +3,7 @@ import { logOf } from '../../kit/log.ts'
 import { typedFolder } from '../../kit/typed-folder.ts'
 import type { DeployLlm } from '../advice/llm.ts'
 import type { DeployTrace } from '../remote/deploy-trace.ts'
-import type { DeployTransport } from '../remote/transport.ts'
+import type { OpenTransport } from '../remote/transport.ts'
 import { CalmLines } from './calm-lines.ts'
 import { RunStamps } from './commands.ts'
 import { publish } from './publish.ts'
@@ -21,19 +21,19 @@ const TRACED_LENGTH = 200
 
 /** The three kinds of runs. */
 export class DeployRunner {
-  readonly #transport: DeployTransport
+  readonly #openTransport: OpenTransport
   readonly #contexts: Pick<RunContexts, 'newRunCtx'>
   readonly #llm: DeployLlm
   readonly #trace: DeployTrace
   readonly #stamps = new RunStamps()
 
   constructor(deps: {
-    readonly transport: DeployTransport
+    readonly openTransport: OpenTransport
     readonly contexts: Pick<RunContexts, 'newRunCtx'>
     readonly llm: DeployLlm
     readonly trace: DeployTrace
   }) {
-    this.#transport = deps.transport
+    this.#openTransport = deps.openTransport
     this.#contexts = deps.contexts
     this.#llm = deps.llm
     this.#trace = deps.trace
@@ -73,7 +73,7 @@ export class DeployRunner {
     try {
       const backup = await work({
         ...{ run, report, target, server, lastWhole, copies },
-        ...{ transport: this.#transport, llm: this.#llm },
+        ...{ transport: this.#openTransport(run, server), llm: this.#llm },
       })
       const { warnings } = report
       const result = {

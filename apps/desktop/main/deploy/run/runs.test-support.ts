@@ -22,7 +22,7 @@ export function runsOn<Host extends TestServer | Account>(
   watch: (event: DeployProgressEvent, run: DeployStage['run']) => void = () => {},
 ) {
   const runner = new DeployRunner({
-    transport: stage.transport,
+    openTransport: stage.openTransport,
     contexts: {
       newRunCtx(targetId) {
         const run = stage.newRun(targetId)

@@ -59,19 +59,19 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     let note = ''
     if (isFolder) say(`（目录制品：${localPath.replaceAll('\\', '/')}/ 的内容 → ${remotePath}（不保留本地目录名））`)
     const prepare = isFolder ? noteRights(remotePath) : `mkdir -p ${shellPath(folderOf(remotePath, tools))}`
-    const made = await transport.sshOnce(run, server, prepare)
+    const made = await transport.sshOnce(prepare)
     // after a stop nothing more is sent, but that file has to go
     if (/^\/\S+$/.test(made.output)) note = made.output
     else endIfStopped(tools)
     if (!made.ok) say(`（远端目录准备失败：${made.error ?? lastLines(made.output, 1)}）`)
-    const sent = await transport.runScp(run, server, { localPath, remotePath, isFolder, withoutPackages }, say)
+    const sent = await transport.runScp({ localPath, remotePath, isFolder, withoutPackages }, say)
     const isCut = !sent.ok && sent.isCut && ++cuts <= MOST_CUTS
     if (isCut) say('（上传途中连接断开：连上后重传）')
-    if (note) await transport.tidyUp(run, server, bringBackRights(remotePath, note))
+    if (note) await transport.tidyUp(bringBackRights(remotePath, note))
     endIfStopped(tools)
     if (sent.ok && !isFolder) return true
     if (sent.ok) {
-      const check = await transport.verifyDirUpload(run, server, localPath, remotePath, withoutPackages)
+      const check = await transport.verifyDirUpload(localPath, remotePath, withoutPackages)
       endIfStopped(tools)
       say(`（${check.how}）`)
       if (check.ok) return true
@@ -97,7 +97,7 @@ export async function uploadArtifact(tools: RunTools, upload: Upload): Promise<b
     const named = [...error.matchAll(/dest open "(.+)": (?:Failure|Permission denied)/g)].map(([, file = '']) => file)
     const unopened = named.filter((file) => !refusedFiles.has(file))
     for (const file of unopened) refusedFiles.add(file)
-    const { output } = named.length > 0 ? await transport.sshOnce(run, server, freeRunning(named)) : { output: '' }
+    const { output } = named.length > 0 ? await transport.sshOnce(freeRunning(named)) : { output: '' }
     endIfStopped(tools)
     if (unopened.length > 0 && /^freed$/m.test(output)) {
       say('（正在运行的程序不能直接覆盖：已在原处换成它的副本，旧进程不受影响，现在重传）')
@@ -148,8 +148,8 @@ function adviceOn(error: string, user: string | undefined): string {
 }
 
 /** The client says only `Failure` of it. */
-async function fullDisk({ run, server, transport }: RunTools, remotePath: string): Promise<string> {
-  const { output } = await transport.sshOnce(run, server, `df -P ${shellPath(remotePath)} 2>/dev/null | tail -n 1`)
+async function fullDisk({ transport }: RunTools, remotePath: string): Promise<string> {
+  const { output } = await transport.sshOnce(`df -P ${shellPath(remotePath)} 2>/dev/null | tail -n 1`)
   const [, used, place] = /\s(\d+)%\s+(\S.*)$/.exec(output.trim()) ?? []
   return Number(used) >= 99 ? `服务器的磁盘满了（${place}，已用 ${used}%），先在那里腾出空间\n` : ''
 }
