@@ -31,8 +31,8 @@ export interface CompletionNoticesDeps {
 /** Tells the windows who works, and the user when something long or queued is done. One notice for one piece of work. */
 export class CompletionNotices {
   readonly #deps: CompletionNoticesDeps
-  readonly #previousState = new Map<string, CliIdleState>()
   readonly #busySince = new Map<string, number>()
+  /** Of those that have come to rest after long work. */
   readonly #settleTimers = new Map<string, NodeJS.Timeout>()
   readonly #lastQueueEndAt = new Map<string, number>()
 
@@ -42,26 +42,21 @@ export class CompletionNotices {
 
   dispose(): void {
     for (const timer of this.#settleTimers.values()) clearTimeout(timer)
-    this.#settleTimers.clear()
   }
 
   idleStateChanged(sessionId: string, state: CliIdleState): void {
-    const justStarted = state === 'busy' && this.#previousState.get(sessionId) !== 'busy'
-    this.#previousState.set(sessionId, state)
-    this.#deps.pushIdleState({ sessionId, state, justStarted })
+    const since = this.#busySince.get(sessionId)
+    this.#deps.pushIdleState({ sessionId, state, justStarted: state === 'busy' && since === undefined })
     if (state === 'busy') {
       clearTimeout(this.#settleTimers.get(sessionId))
-      this.#settleTimers.delete(sessionId)
-      if (!this.#busySince.has(sessionId)) this.#busySince.set(sessionId, steadyNow())
+      this.#busySince.set(sessionId, since ?? steadyNow())
       return
     }
-    const since = this.#busySince.get(sessionId)
     this.#busySince.delete(sessionId)
-    if (state !== 'idle' || since === undefined || this.#settleTimers.has(sessionId)) return
+    if (state !== 'idle' || since === undefined) return
     const busyMs = steadyNow() - since
     if (busyMs < CLI_DONE_NOTIFY_MIN_BUSY_MS) return
     const timer = setTimeout(() => {
-      this.#settleTimers.delete(sessionId)
       try {
         this.#freeAgentDone(sessionId, since, busyMs)
       } catch (error) {
