@@ -1,6 +1,7 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { shq } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
@@ -260,7 +261,7 @@ const OPEN_ENDED = /(?:^|[&|(])\s*@?(?:for|if)\s/i
 
 /** A command that reads its input would swallow the line behind it, and every later command. */
 function withMarker(command: string, marker: string): string {
-  if (!IS_WINDOWS) return `eval '${command.replaceAll("'", "'\\''")}' </dev/null; echo ":$?${marker}$PWD"\n`
+  if (!IS_WINDOWS) return `eval ${shq(command)} </dev/null; echo ":$?${marker}$PWD"\n`
   // a quote that is never closed takes along whatever follows
   if (command.split('"').length % 2 === 0) return command
   // `call` and the caret: the exit code is read when its turn comes, not along with the whole line

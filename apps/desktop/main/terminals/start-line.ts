@@ -1,4 +1,4 @@
-import { splitCommand } from '@kelvaron/shared'
+import { shq, splitCommand } from '@kelvaron/shared'
 import type { ShellKey } from '../agents/agent.ts'
 import { withSwitch } from './agent-command.ts'
 import type { ProvidedCommand } from './session-provider.ts'
@@ -29,17 +29,13 @@ export function startLine(command: string, needs: StartNeeds, front = ''): strin
   const { settings, unwantedVariables, keptKey } = needs
   const [shell, fish] = SHELL.exec(front) ?? []
   const variable = IS_WINDOWS ? `"$Env:${SETTINGS_VARIABLE}"` : shell && `"$${SETTINGS_VARIABLE}"`
-  const whole = settings ? withSwitch(command, `${settings.option} ${variable ?? quoted(settings.file)}`) : command
+  const whole = settings ? withSwitch(command, `${settings.option} ${variable ?? shq(settings.file)}`) : command
   const first = without(unwantedVariables) + keeping(keptKey)
   const isPlain = IS_WINDOWS || (shell && !fish)
   if (!first || isPlain) return first + whole
   // its user's shell knows functions that `sh` doesn't; behind `exec` only `env` takes variables
   const { steps, before, name, rest } = splitCommand(whole)!
-  return `${steps}sh -c ${quoted(`${first}exec env ${before}${name} ${rest}`.trimEnd())}`
-}
-
-function quoted(text: string): string {
-  return `'${text.replaceAll("'", "'\\''")}'`
+  return `${steps}sh -c ${shq(`${first}exec env ${before}${name} ${rest}`.trimEnd())}`
 }
 
 function without(variables: readonly string[]): string {
