@@ -23,6 +23,8 @@ const alias = { electron: join(import.meta.dirname, 'apps/desktop/test/support/e
 
 export default defineConfig({
   test: {
+    // those of one file that run beside each other mostly wait for a server or an agent
+    maxConcurrency: 10,
     projects: [
       {
         resolve: { alias },
@@ -39,7 +41,7 @@ export default defineConfig({
           name: 'application',
           include: APPLICATION_TESTS,
           // each is some ten processes, and they come after the others
-          maxWorkers: 3,
+          maxWorkers: 4,
           sequence: { groupOrder: 1 },
           ...patience,
         },

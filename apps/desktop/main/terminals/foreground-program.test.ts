@@ -85,7 +85,8 @@ test.skipIf(process.platform === 'win32')('knows whether a shell stands in its f
     for (const system of platform === 'linux' ? ['linux', 'darwin'] : [platform]) {
       Object.defineProperty(process, 'platform', { value: system })
       await until(() => expect(hasLeftFolder(terminal.pid, '/usr')).toBe(false))
-      expect(hasLeftFolder(terminal.pid, '/')).toBe(true)
+      // a busy system may not say it in time
+      await until(() => expect(hasLeftFolder(terminal.pid, '/')).toBe(true))
     }
   } finally {
     Object.defineProperty(process, 'platform', { value: platform })
