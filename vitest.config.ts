@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config'
 import { PATIENCE_MS } from './apps/desktop/test/support/wait-for.ts'
 
 /** These start whole applications or browsers, from what `npm run build` has made. */
-export const APPLICATION_TESTS = ['apps/desktop/test/**/*.test.ts', 'apps/desktop/main/host/chromium/*.test.ts']
+export const APPLICATION_TESTS = ['apps/desktop/test/*.test.ts', 'apps/desktop/main/host/chromium/*.test.ts']
 
 // it is about noon for all tests and what they start, or the day would end for one of them now and then
 const offset = 12 - new Date().getUTCHours()

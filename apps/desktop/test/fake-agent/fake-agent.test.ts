@@ -5,11 +5,11 @@ import { gunzipSync } from 'node:zlib'
 import type { CliKind } from '@kelvaron/shared'
 import xterm from '@xterm/headless'
 import { expect, test } from 'vitest'
-import { REAL_AGENTS } from './real-agents/agents.ts'
-import { recordedScenes } from './real-agents/recorded-scenes.ts'
-import { Recorder } from './real-agents/recorder.ts'
-import { screenLines } from './real-agents/screen-lines.ts'
-import { FAKE_AGENTS } from './support/launch-app.ts'
+import { REAL_AGENTS } from '../real-agents/agents.ts'
+import { recordedScenes } from '../real-agents/recorded-scenes.ts'
+import { Recorder } from '../real-agents/recorder.ts'
+import { screenLines } from '../real-agents/screen-lines.ts'
+import { FAKE_AGENTS } from '../support/launch-app.ts'
 
 const SIZE = [120, 30] as const
 
@@ -29,7 +29,7 @@ function plain(line: string): string {
 /** Every line that the real agent has ever drawn. */
 async function recordedLines(kind: CliKind): Promise<string[]> {
   const lines = new Set<string>()
-  for (const file of globSync(join(import.meta.dirname, `fixtures/agents/${kind}-*.cast.gz`))) {
+  for (const file of globSync(join(import.meta.dirname, `../fixtures/agents/${kind}-*.cast.gz`))) {
     const [header, ...events] = gunzipSync(readFileSync(file))
       .toString()
       .split('\n')

@@ -1,43 +1,39 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ScreenWatcher } from '../main/sensing/screen-watch.ts'
-import { statuses } from '../main/tasks/queue-stage.test-support.ts'
-import { TaskQueue } from '../main/tasks/task-queue.ts'
-import { ShellBridge } from '../main/terminals/shell-bridge.ts'
-import { TermTape } from '../main/terminals/term-tape.ts'
-import { plainShell } from './support/plain-shell.ts'
+import { beforeAll, expect, type TestContext, test, vi } from 'vitest'
+import { plainShell } from '../../test/support/plain-shell.ts'
+import { ScreenWatcher } from '../sensing/screen-watch.ts'
+import { ShellBridge } from '../terminals/shell-bridge.ts'
+import { TermTape } from '../terminals/term-tape.ts'
+import { statuses } from './queue-stage.test-support.ts'
+import { TaskQueue } from './task-queue.ts'
 
 /** The whole road of a task: from the queue into a real terminal, through an agent, and back. */
 
-const agents = join(import.meta.dirname, 'fake-agent', 'bin')
+const agents = join(import.meta.dirname, '../../test/fake-agent/bin')
 const owner = { id: 1, isDestroyed: () => false, catchingUp: () => undefined, send: () => {} }
 
-let folder: string
-let project: string
-let terminals: ShellBridge
-let sensing: ScreenWatcher
-let queue: TaskQueue
+beforeAll(() => {
+  if (!process.env.SHOW) vi.spyOn(console, 'log').mockImplementation(() => {})
+})
 
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'task-run-'))
-  project = join(folder, 'project')
+/** A home with a project, its terminals, and their queues. */
+function open({ onTestFinished }: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'task-run-'))
+  const project = join(folder, 'project')
+  const logFile = join(folder, 'agent.log')
   mkdirSync(project)
   writeFileSync(join(folder, '.bashrc'), "PS1='me@here:\\w$ '\n")
-  if (!process.env.SHOW) vi.spyOn(console, 'log').mockImplementation(() => {})
-  sensing = new ScreenWatcher({
-    hasHooks: () => false,
-    theme: () => 'dark',
-  })
-  terminals = new ShellBridge({
+  const sensing = new ScreenWatcher({ hasHooks: () => false, theme: () => 'dark' })
+  const terminals = new ShellBridge({
     dataFolder: join(folder, 'data'),
     home: folder,
     environment: {
       ...plainShell(folder, `${agents}:${process.env.PATH}`),
       LANG: 'C.UTF-8',
       HOME: folder,
-      FAKE_AGENT_LOG: join(folder, 'agent.log'),
+      FAKE_AGENT_LOG: logFile,
     },
     agentEnvironment: {},
     screens: sensing,
@@ -53,43 +49,40 @@ beforeEach(() => {
   })
   sensing.setPrograms(terminals)
   sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'reply'))
-  queue = new TaskQueue(terminals, sensing)
+  const queue = new TaskQueue(terminals, sensing)
   queue.initTaskQueue(join(folder, 'data', 'task-queues.sqlite3'))
-})
-
-afterEach(async () => {
-  queue.dispose()
-  terminals.dispose()
-  sensing.dispose()
-  rmSync(folder, { recursive: true, force: true })
-  vi.restoreAllMocks()
-})
-
-function start(command: string): string {
-  return terminals.shellStreamSpawn(owner, project, { kind: 'cli', initialCommand: command, meta: { cmd: command } })
-    .sessionId
-}
-
-/** What the agent did, oldest first. */
-function agentLog(): { did?: string; session?: string; prompt?: string }[] {
-  const file = join(folder, 'agent.log')
-  if (!existsSync(file)) return []
-  return readFileSync(file, 'utf8')
-    .split('\n')
-    .filter(Boolean)
-    .map((line) => JSON.parse(line))
-}
-
-const did = (what: string, sessionId: string) =>
-  agentLog().filter((entry) => entry.did === what && entry.session === sessionId)
-
-async function reach(sessionId: string, ...wanted: string[]): Promise<void> {
-  await vi.waitFor(() => expect(statuses(queue.taskQueueGet(sessionId))).toEqual(wanted), {
-    interval: 100,
+  onTestFinished(() => {
+    queue.dispose()
+    terminals.dispose()
+    sensing.dispose()
+    rmSync(folder, { recursive: true, force: true })
   })
+
+  const start = (command: string) =>
+    terminals.shellStreamSpawn(owner, project, { kind: 'cli', initialCommand: command, meta: { cmd: command } })
+      .sessionId
+
+  /** What the agent did, oldest first. */
+  function agentLog(): { did?: string; session?: string; prompt?: string }[] {
+    if (!existsSync(logFile)) return []
+    return readFileSync(logFile, 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => JSON.parse(line))
+  }
+  const did = (what: string, sessionId: string) =>
+    agentLog().filter((entry) => entry.did === what && entry.session === sessionId)
+
+  async function reach(sessionId: string, ...wanted: string[]): Promise<void> {
+    await vi.waitFor(() => expect(statuses(queue.taskQueueGet(sessionId))).toEqual(wanted), {
+      interval: 100,
+    })
+  }
+  return { project, terminals, sensing, queue, start, did, reach }
 }
 
-test('each agent works through its queue, every task once, and only the user answers it', async () => {
+test.concurrent('each agent works through its queue, every task once, and only the user answers it', async (context) => {
+  const { project, terminals, queue, start, did, reach } = open(context)
   const run = async (agent: string) => {
     const sessionId = start(agent)
     const [asking, long] = [`a [run touch ${agent}]`, 'b']
@@ -106,7 +99,8 @@ test('each agent works through its queue, every task once, and only the user ans
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 })
 
-test('a task that was refused what it needs isn’t done, and the next one waits', async () => {
+test.concurrent('a task that was refused what it needs isn’t done, and the next one waits', async (context) => {
+  const { terminals, queue, start, reach } = open(context)
   const run = async (agent: string) => {
     const sessionId = start(agent)
     const [refused, next] = [`a [run touch ${agent}]`, 'b']
@@ -118,7 +112,8 @@ test('a task that was refused what it needs isn’t done, and the next one waits
   await Promise.all(['claude', 'codex', 'gemini'].map(run))
 })
 
-test('a question that comes late at the start is left to the user', async () => {
+test.concurrent('a question that comes late at the start is left to the user', async (context) => {
+  const { project, terminals, sensing, queue, start, did, reach } = open(context)
   writeFileSync(join(project, 'fake-agent.txt'), 'start [trust 4]\n')
   const sessionId = start('claude')
   queue.taskQueueAdd(sessionId, { title: 'a [slow 1]' })
@@ -131,7 +126,8 @@ test('a question that comes late at the start is left to the user', async () => 
   expect(did('took', sessionId)).toHaveLength(1)
 })
 
-test('a question that takes the pasted text with it delays the task, which then runs once', async () => {
+test.concurrent('a question that takes the pasted text with it delays the task, which then runs once', async (context) => {
+  const { project, terminals, sensing, queue, start, did, reach } = open(context)
   writeFileSync(join(project, 'fake-agent.txt'), 'start [trust paste]\n')
   const sessionId = start('gemini')
   queue.taskQueueAddBulk(sessionId, [{ title: 'a' }, { title: 'b' }])
@@ -141,7 +137,8 @@ test('a question that takes the pasted text with it delays the task, which then 
   expect(did('took', sessionId).map(({ prompt }) => /【任务内容】(.*)/.exec(prompt ?? '')?.[1])).toEqual(['a', 'b'])
 })
 
-test('a command runs by itself, between the tasks around it', async () => {
+test.concurrent('a command runs by itself, between the tasks around it', async (context) => {
+  const { queue, start, did, reach } = open(context)
   const run = async (agent: string) => {
     const sessionId = start(agent)
     queue.taskQueueAdd(sessionId, { title: 'a' })
@@ -157,7 +154,8 @@ test('a command runs by itself, between the tasks around it', async () => {
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 })
 
-test('a command never joins what the user writes while the agent works', async () => {
+test.concurrent('a command never joins what the user writes while the agent works', async (context) => {
+  const { terminals, sensing, queue, start, did } = open(context)
   const sessionId = start('claude')
   queue.taskQueueAdd(sessionId, { title: 'a [slow 600]' })
   await vi.waitFor(() => expect(did('took', sessionId)).toHaveLength(1))
@@ -166,7 +164,8 @@ test('a command never joins what the user writes while the agent works', async (
   expect(await queue.taskQueueRunCommand(sessionId, '/compact')).toMatchObject({ ok: false })
 })
 
-test('a task that fails is not done, and none that would fail as well follows it', async () => {
+test.concurrent('a task that fails is not done, and none that would fail as well follows it', async (context) => {
+  const { queue, start, reach } = open(context)
   const run = async (agent: string) => {
     const sessionId = start(agent)
     queue.taskQueueAddBulk(sessionId, [{ title: 'a [fail]' }, { title: 'b' }])
@@ -178,14 +177,16 @@ test('a task that fails is not done, and none that would fail as well follows it
   await Promise.all(['claude', 'codex', 'gemini', 'kimi'].map(run))
 })
 
-test('a task for an agent that is not installed says so', async () => {
+test.concurrent('a task for an agent that is not installed says so', async (context) => {
+  const { queue, start, reach } = open(context)
   const sessionId = start('no-such-agent')
   queue.taskQueueAdd(sessionId, { title: 'a' })
   await reach(sessionId, 'a:aborted')
   expect(queue.taskQueueGet(sessionId).items[0]!.result).toMatch(/^启动命令找不到/)
 })
 
-test('a skipped task stops, and the next one arrives alone', async () => {
+test.concurrent('a skipped task stops, and the next one arrives alone', async (context) => {
+  const { queue, start, did, reach } = open(context)
   const sessionId = start('claude')
   queue.taskQueueAddBulk(sessionId, [{ title: 'a [slow 60]' }, { title: 'b' }])
   await vi.waitFor(() => expect(did('took', sessionId)).toHaveLength(1))
