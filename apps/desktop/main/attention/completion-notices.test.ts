@@ -5,6 +5,7 @@ import type { CliIdleState, TaskItem, UserNotice } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import type { AgentReading } from '../sensing/sensing.ts'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
 import { CompletionNotices } from './completion-notices.ts'
 
 function openNotices({ summary = '', doneNotify = true } = {}) {
@@ -14,8 +15,7 @@ function openNotices({ summary = '', doneNotify = true } = {}) {
   const logFile = join(mkdtempSync(join(tmpdir(), 'pelora-notices-')), 'task-done-notify.log')
   const notices = new CompletionNotices({
     terminals: {
-      shellStreamList: () => [{ sessionId: 't1', lastTaskSummary: summary }] as never,
-      shellStreamGetDoneNotify: () => doneNotify,
+      terminal: () => ({ ...NO_TERMINAL, lastTaskSummary: summary, doneNotify }),
       describeTermSession: () => '后端 · api',
     },
     sensing: { agent: () => agentReading(agent) },

@@ -20,7 +20,7 @@ const CLI_DONE_NOTIFY_MIN_BUSY_MS = 60_000
 const CLI_DONE_NOTIFY_SETTLE_MS = 20_000
 
 export interface CompletionNoticesDeps {
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetDoneNotify' | 'describeTermSession'>
+  readonly terminals: Pick<Terminals, 'terminal' | 'describeTermSession'>
   readonly sensing: Pick<Sensing, 'agent'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly pushIdleState: (event: CliIdleStateEvent) => void
@@ -70,19 +70,19 @@ export class CompletionNotices {
   #freeAgentDone(sessionId: string, since: number, busyMs: number): void {
     const { terminals, sensing, queue } = this.#deps
     const agent = sensing.agent(sessionId)
+    const { doneNotify, lastTaskSummary } = terminals.terminal(sessionId)
     // then the queue has told of the same work, mostly at its end
     const isToldByQueue = (this.#lastQueueEndAt.get(sessionId) ?? Number.NEGATIVE_INFINITY) >= since
     if (
       isToldByQueue ||
       agent.state !== 'idle' ||
-      !terminals.shellStreamGetDoneNotify(sessionId) ||
+      !doneNotify ||
       queue.taskQueuePeek(sessionId)?.status === 'running' ||
       agent.presence === 'asleep'
     ) {
       return
     }
-    const terminal = terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-    const summary = terminal?.lastTaskSummary?.trim()
+    const summary = lastTaskSummary?.trim()
     const minutes = Math.max(1, Math.round(busyMs / 60_000))
     const what = summary ? `「${summary}」已跑完` : 'CLI 已空闲'
     this.#fire(sessionId, `${what}（忙碌约 ${minutes} 分钟），点击回终端查看结果`, 'free-cli')
@@ -90,7 +90,7 @@ export class CompletionNotices {
 
   queuedTaskEnded(sessionId: string, { status, title, origin, result = '' }: TaskItem, remaining: number): void {
     const { terminals, tell } = this.#deps
-    if (!terminals.shellStreamGetDoneNotify(sessionId)) return
+    if (!terminals.terminal(sessionId).doneNotify) return
     this.#lastQueueEndAt.set(sessionId, steadyNow())
     if (origin === 'plan') return // a plan tells of its own end
     const rest = remaining > 0 ? `队列还剩 ${remaining} 项` : '队列全部执行完毕'

@@ -1,6 +1,7 @@
 import type { CliPermissionEvent, CliPermRequest, PermMode } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
 import { PromptRouting } from './prompt-routing.ts'
 
 /** One terminal whose agent shows a prompt until it reads the key that it wants. */
@@ -14,9 +15,9 @@ function openTerminal(mode: PermMode, { endsWith = '' } = {}) {
   const answered: string[] = []
   const routing = new PromptRouting({
     terminals: {
-      shellStreamList: () => [{ sessionId: 't1', label: 'api', kind: 'cli', cols: 120, rows: 30 }] as never,
-      shellStreamGetPermMode: () => screen.mode,
-      shellStreamLastUserStdinAt: () => screen.typedAt,
+      terminal: () => {
+        return { ...NO_TERMINAL, kind: 'cli', label: 'api', permMode: screen.mode, lastUserStdinAt: screen.typedAt }
+      },
       shellStreamStdin: (_id, data) => {
         written.push(data)
         if (endsWith && written.join('').endsWith(endsWith)) screen.prompt = ''

@@ -33,10 +33,7 @@ const DUMP_AFTER_MS = 3400
 const ALREADY_ANSWERED = '这个请求已经处理过了'
 
 export interface PromptRoutingDeps {
-  readonly terminals: Pick<
-    Terminals,
-    'shellStreamList' | 'shellStreamGetPermMode' | 'shellStreamLastUserStdinAt' | 'shellStreamStdin'
-  >
+  readonly terminals: Pick<Terminals, 'terminal' | 'shellStreamStdin'>
   readonly sensing: Pick<Sensing, 'agent' | 'markCliSessionAnswered' | 'noteCliRefusal' | 'dumpCliSessionScreen'>
   readonly popup: {
     sendPermRequestToPopup(card: CliPermRequest): void
@@ -88,7 +85,7 @@ export class PromptRouting {
   dispatch(event: CliPermissionEvent): void {
     const { terminals, sensing } = this.#deps
     const { sessionId, cliKind } = event
-    const mode = terminals.shellStreamGetPermMode(sessionId)
+    const mode = terminals.terminal(sessionId).permMode
     const { terminalLabel, terminalKind } = this.#describe(event)
     log.info('dispatch', sessionId, `cli=${cliKind}`, `mode=${mode}`, `kind=${terminalKind}`, `term=${terminalLabel}`)
     if (event.notice) {
@@ -154,9 +151,9 @@ export class PromptRouting {
   /** Only the terminal can answer it, as its choices are the agent's own. */
   tellOfQuestion(sessionId: string, question: string): void {
     const { terminals, notifyWhenAway } = this.#deps
-    if (terminals.shellStreamGetPermMode(sessionId) === 'off') return
-    const terminal = terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-    notifyWhenAway(`${terminal?.label || sessionId.slice(-6)} 等你选择`, cutText(question, 120), sessionId)
+    const { permMode, label } = terminals.terminal(sessionId)
+    if (permMode === 'off') return
+    notifyWhenAway(`${label || sessionId.slice(-6)} 等你选择`, cutText(question, 120), sessionId)
   }
 
   /** The user decided, on a card or on the phone. Also works after the card has expired, while the prompt still waits. */
@@ -215,11 +212,8 @@ export class PromptRouting {
 
   #describe(event: CliPermissionEvent): { terminalLabel: string; terminalKind: string } {
     const { sessionId, cliKind } = event
-    const terminal = this.#deps.terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-    return {
-      terminalLabel: inWrittenOrder(terminal?.label || sessionId.slice(-6)),
-      terminalKind: terminal?.kind ?? cliKind,
-    }
+    const { label, kind } = this.#deps.terminals.terminal(sessionId)
+    return { terminalLabel: inWrittenOrder(label || sessionId.slice(-6)), terminalKind: kind ?? cliKind }
   }
 
   #dismissNotice(event: CliPermissionEvent): void {
@@ -234,9 +228,9 @@ export class PromptRouting {
   /** Tells whether a key for that prompt may still be written: it is open, and the user hasn't typed since. */
   #untilSomebodyElseAnswers({ sessionId, promptId }: CliPermissionEvent): () => boolean {
     const { terminals, sensing } = this.#deps
-    const typedAt = terminals.shellStreamLastUserStdinAt(sessionId)
+    const typedAt = terminals.terminal(sessionId).lastUserStdinAt
     return () =>
-      terminals.shellStreamLastUserStdinAt(sessionId) === typedAt && sensing.agent(sessionId).isPromptOpen(promptId)
+      terminals.terminal(sessionId).lastUserStdinAt === typedAt && sensing.agent(sessionId).isPromptOpen(promptId)
   }
 
   /** False: that prompt takes no answer any more, or not now. */
@@ -250,7 +244,7 @@ export class PromptRouting {
       return false
     }
     if (isRefusing(event, key)) sensing.noteCliRefusal(sessionId)
-    const isMeant = () => isOpen() && (by === 'user' || terminals.shellStreamGetPermMode(sessionId) === 'auto')
+    const isMeant = () => isOpen() && (by === 'user' || terminals.terminal(sessionId).permMode === 'auto')
     if (key === DOWN_AND_ENTER) {
       this.#chooseAndConfirm(event, by, isMeant)
       return true

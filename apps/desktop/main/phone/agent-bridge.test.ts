@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { Listeners } from '../kit/listeners.ts'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
-import type { AgentInFront, Terminals } from '../terminals/terminals.ts'
+import { type AgentInFront, NO_TERMINAL, type Terminals } from '../terminals/terminals.ts'
 import { AgentBridge } from './agent-bridge.ts'
 import { CommandShells } from './command-shells.ts'
 import { OneCommands } from './one-command.ts'
@@ -36,9 +36,9 @@ beforeEach(async () => {
   lines = []
   const terminals: Partial<Terminals> = {
     sseSubscribers: output,
-    shellStreamGetKind: (sessionId) => (sessionId === 't1' ? 'local' : undefined),
-    shellStreamAgentInFront: () => inFront,
-    shellStreamHasBegunLine: () => false,
+    terminal: (sessionId) => {
+      return sessionId === 't1' ? { ...NO_TERMINAL, kind: 'local', agentInFront: () => inFront } : NO_TERMINAL
+    },
     shellStreamRunCommand: () => true,
     shellStreamList: () => [],
     shellStreamRename: () => false,

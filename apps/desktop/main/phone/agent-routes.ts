@@ -56,7 +56,6 @@ const ok = (body: object): RouteAnswer => ({ status: 200, body })
 /** What programs on this computer may do, by method and path. The stream of a terminal stands beside it. */
 export function agentRoutes(deps: AgentRouteDeps): Readonly<Record<string, Route>> {
   const { terminals, shells, commands } = deps
-  const isLive = (sessionId: string) => terminals.shellStreamGetKind(sessionId) !== undefined
   return {
     'POST /api/exec': {
       failsWithOk: true,
@@ -97,7 +96,7 @@ export function agentRoutes(deps: AgentRouteDeps): Readonly<Record<string, Route
     'POST /api/term/kill': {
       answer: async (request) => {
         const { sessionId } = await request.body(record({ sessionId: textOrEmpty }))
-        if (isLive(sessionId)) terminals.shellStreamKill(sessionId)
+        if (terminals.terminal(sessionId).kind) terminals.shellStreamKill(sessionId)
         else shells.kill(sessionId)
         return ok({ ok: true })
       },

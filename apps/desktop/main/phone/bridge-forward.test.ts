@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Listeners } from '../kit/listeners.ts'
 import type { BridgeMessage, Registered } from '../relay/bridge-client.ts'
-import type { TerminalEndSnapshot, Terminals } from '../terminals/terminals.ts'
+import { NO_TERMINAL, type TerminalEndSnapshot, type Terminals } from '../terminals/terminals.ts'
 import { BridgeForward } from './bridge-forward.ts'
 import { splitByBytes } from './byte-pieces.ts'
 
@@ -24,6 +24,7 @@ class Stage {
     termOrderSubscribers: new Listeners<[]>('order'),
     termChangedSubscribers: new Listeners<[]>('change'),
     termEndedSubscribers: new Listeners<[]>('ended'),
+    terminal: () => NO_TERMINAL,
     shellStreamList: () => this.live as unknown as ReturnType<Terminals['shellStreamList']>,
     shellStreamEndedList: () => [],
   }

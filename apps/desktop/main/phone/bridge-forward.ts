@@ -22,6 +22,7 @@ interface BridgeForwardDeps {
     | 'termOrderSubscribers'
     | 'termChangedSubscribers'
     | 'termEndedSubscribers'
+    | 'terminal'
     | 'shellStreamList'
     | 'shellStreamEndedList'
   >
@@ -99,7 +100,7 @@ export class BridgeForward {
     let feed = this.#feeds.get(sessionId)
     if (!feed) {
       const { relay, terminals, sensing, tapes } = this.#deps
-      const { meta } = terminals.shellStreamList().find((terminal) => terminal.sessionId === sessionId) ?? {}
+      const { meta } = terminals.terminal(sessionId)
       const withoutKeys = keyHider(meta?.cmd ?? '')
       const send = (text: string) => {
         for (const data of splitByBytes(withoutKeys(text)))

@@ -57,7 +57,7 @@ export function openPhone(options: Options) {
 
   /** Several projects run the same framework, so the terminal's name tells their ports apart. */
   const announce = ({ port, source, online, sessionId, label }: PreviewPortEntry) => {
-    const isLive = sessionId && terminals.shellStreamGetKind(sessionId)
+    const isLive = sessionId && terminals.terminal(sessionId).kind
     const title = isLive ? terminals.describeTermSession(sessionId) : ''
     relay.sendBridgeEvent({ type: 'preview:port', port, label: title || label, source, online })
   }

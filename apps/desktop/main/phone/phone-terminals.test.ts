@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os'
 import { afterEach, expect, test, vi } from 'vitest'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
 import { phoneTerminalHandlers } from './phone-terminals.ts'
 
 afterEach(() => void vi.restoreAllMocks())
@@ -10,7 +11,7 @@ test('an agent that was closed for idleness goes on when the phone opens it agai
   const replaced: unknown[] = []
   const handlers = phoneTerminalHandlers({
     terminals: {
-      shellStreamList: () => [],
+      terminal: () => NO_TERMINAL,
       shellStreamEndedList: () => [{ sessionId: 'closed', kind: 'cli', cwd, label: 'shop', meta: { cmd: 'claude' } }],
     },
     window: () => ({}),

@@ -112,7 +112,7 @@ export async function runCommand(
   command: string,
 ): Promise<CommandOutcome> {
   const { terminals, queue, shells } = deps
-  const kind = terminals.shellStreamGetKind(sessionId)
+  const { kind } = terminals.terminal(sessionId)
   if (kind === undefined) {
     const { success: ok, output, error } = await shells.run(sessionId, command)
     return { ok, sessionId, output, ...(error !== undefined && { error }) }
@@ -128,11 +128,12 @@ function runLine(
   sessionId: string,
   command: string,
 ): Outcome {
-  const agent = terminals.shellStreamAgentInFront(sessionId)
+  const terminal = terminals.terminal(sessionId)
+  const agent = terminal.agentInFront()
   // Windows names none, but its question can be seen
   const isOpen = agent === 'unknown' ? sensing.agent(sessionId).hasPrompt : agent !== 'no'
   if (isOpen) return { ok: false, error: '终端里开着 CLI，请直接在终端里输入' }
-  if (terminals.shellStreamHasBegunLine(sessionId)) {
+  if (terminal.typedLine.isBegun) {
     return { ok: false, error: '终端里有一行还没发出，请先发出或清掉它' }
   }
   return { ok: terminals.shellStreamRunCommand(sessionId, command) }
@@ -160,7 +161,7 @@ async function createTerminal(
     const isUnusable = UNUSABLE_FOLDER.test(error ?? '')
     return { ok: false, error: isUnusable ? `目录不存在或不可用：${cwd || '（未指定）'}` : error || '终端创建失败' }
   }
-  const { projectId } = terminals.shellStreamList().find(({ sessionId }) => sessionId === created.sessionId) ?? {}
+  const { projectId } = terminals.terminal(created.sessionId)
   return { sessionId: created.sessionId, cwd: created.cwd, label: created.label, ...(projectId && { projectId }) }
 }
 

@@ -13,12 +13,7 @@ const log = logOf('ScheduledPlans')
 export interface PlanTerminalsDeps {
   readonly terminals: Pick<
     Terminals,
-    | 'shellStreamList'
-    | 'shellStreamIsEnded'
-    | 'shellStreamIsOpening'
-    | 'spawnFromRequest'
-    | 'shellStreamKill'
-    | 'shellStreamLastUserStdinAt'
+    'terminal' | 'shellStreamList' | 'shellStreamIsEnded' | 'spawnFromRequest' | 'shellStreamKill'
   >
   readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
   readonly sensing: Pick<Sensing, 'agent'>
@@ -51,8 +46,7 @@ export class PlanTerminals {
   /** Its pane is there, also where the terminal was closed for idleness: what its agent has said can still be read. */
   isShown(sessionId: string): boolean {
     const { terminals } = this.#deps
-    const isOpen = terminals.shellStreamList().some((terminal) => terminal.sessionId === sessionId)
-    return isOpen || terminals.shellStreamIsEnded(sessionId)
+    return terminals.terminal(sessionId).kind !== undefined || terminals.shellStreamIsEnded(sessionId)
   }
 
   /**
@@ -62,17 +56,17 @@ export class PlanTerminals {
   left(plan: ScheduledPlan): string | undefined {
     const { lastRun, cli, cwd = '' } = plan
     const { terminals, sensing } = this.#deps
-    const left = terminals.shellStreamList().find(({ sessionId }) => sessionId === lastRun?.sessionId)
+    const sessionId = lastRun?.sessionId ?? ''
+    const left = terminals.terminal(sessionId)
     if (
       !lastRun ||
-      !left ||
+      !left.kind ||
       !hasFolder(left) ||
       normPresetCmd(left.meta?.cmd) !== normPresetCmd(cli?.cmd) ||
       (cwd && !sameFolder(left.cwd, typedFolder(cwd))) ||
-      !this.#isFree(plan, left.sessionId)
+      !this.#isFree(plan, sessionId)
     )
       return undefined
-    const { sessionId } = left
     if (lastRun.done >= lastRun.total) return sensing.agent(sessionId).state === 'idle' ? sessionId : undefined
     this.closeUnused(sessionId)
     return undefined
@@ -84,7 +78,7 @@ export class PlanTerminals {
     const tasks = queue.taskQueuePeek(sessionId)?.items ?? []
     return (
       sensing.agent(sessionId).isAtRest &&
-      terminals.shellStreamLastUserStdinAt(sessionId) === 0 &&
+      terminals.terminal(sessionId).lastUserStdinAt === 0 &&
       tasks.every((task) => task.origin === 'plan' && (isOver(task) || isLeftOver(plan, task)))
     )
   }
@@ -122,7 +116,7 @@ export class PlanTerminals {
   /** Unless the user has come to help, as with a login that the agent asked for. Answers whether it is closed. */
   closeUnused(sessionId: string): boolean {
     const { terminals } = this.#deps
-    return terminals.shellStreamLastUserStdinAt(sessionId) === 0 && terminals.shellStreamKill(sessionId)
+    return terminals.terminal(sessionId).lastUserStdinAt === 0 && terminals.shellStreamKill(sessionId)
   }
 }
 

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { TaskQueueState, TermPresetGroup } from '@kelvaron/shared'
+import type { TaskQueueState, TerminalSessionInfo, TermPresetGroup } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { testSettings } from '../kit/settings.test-support.ts'
 import { ProjectStore } from './project-store.ts'
@@ -32,13 +32,8 @@ test('each saved terminal leads to its project and shows its own agents; no proj
   const { id } = projects.projectCreate({ root: app })!
   projects.projectCreate({ root: join(folder, 'gone'), name: 'gone' })
 
-  const agent = (sessionId: string, presetId?: string) => ({ sessionId, kind: 'cli' as const, presetId })
-  const live = [
-    agent('t1'),
-    agent('t2', 'p2'),
-    agent('t3', 'deleted'),
-    { ...agent('t4', 'p2'), kind: 'local' as const },
-  ]
+  const agent = (sessionId: string, presetId?: string) => ({ sessionId, kind: 'cli', presetId, projectId: id })
+  const live = [agent('t1'), agent('t2', 'p2'), agent('t3', 'deleted'), { ...agent('t4', 'p2'), kind: 'local' }]
   const queues: Record<string, object> = {
     t1: { items: [{ status: 'executing' }] },
     t2: { items: [{ status: 'done' }], waitsFor: 'answer' },
@@ -46,7 +41,7 @@ test('each saved terminal leads to its project and shows its own agents; no proj
   const view = projectSessions({
     projects,
     presetGroups: () => groups,
-    terminals: { shellStreamListByProject: (projectId) => (projectId === id ? live : []) },
+    terminals: { shellStreamList: () => live as TerminalSessionInfo[] },
     queue: { taskQueuePeek: (sessionId) => (queues[sessionId] as TaskQueueState) ?? null },
   })
   const rows = view.groups.map(({ label, rows }) => [

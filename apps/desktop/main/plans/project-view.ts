@@ -19,7 +19,7 @@ const UNGROUPED_LABEL = '未分组'
 export interface ProjectViewDeps {
   readonly projects: Pick<ProjectStore, 'projectList' | 'projectByRoot' | 'projectGet'>
   readonly presetGroups: () => readonly TermPresetGroup[]
-  readonly terminals: Pick<Terminals, 'shellStreamListByProject'>
+  readonly terminals: Pick<Terminals, 'shellStreamList'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
@@ -98,11 +98,12 @@ function rowKey({ presetId, projectId = '' }: SessionGroupRow): string {
 
 /** Each agent once, with the folder of the first row that leads to it. */
 function liveAgents(groups: readonly SessionGroup[], terminals: ProjectViewDeps['terminals']): readonly LiveAgent[] {
+  const live = terminals.shellStreamList().filter(({ kind }) => kind === 'cli')
   const agents = new Map<string, LiveAgent>()
   for (const { projectId, cwd } of groups.flatMap(({ rows }) => rows)) {
     if (!projectId || !cwd) continue
-    for (const { sessionId, kind, presetId } of terminals.shellStreamListByProject(projectId)) {
-      if (kind === 'cli' && !agents.has(sessionId)) agents.set(sessionId, { sessionId, presetId, cwd })
+    for (const { sessionId, presetId } of live.filter((terminal) => terminal.projectId === projectId)) {
+      if (!agents.has(sessionId)) agents.set(sessionId, { sessionId, presetId, cwd })
     }
   }
   return [...agents.values()]

@@ -11,6 +11,7 @@ import {
 } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { queueStage, type StageTerminal, statuses } from '../tasks/queue-stage.test-support.ts'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
 import { ScheduledPlanEngine } from './scheduled-plan-engine.ts'
 import { ScheduledPlans } from './scheduled-plans.ts'
 
@@ -86,9 +87,13 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
     mainWindow: () => (hasWindow ? window : undefined),
     tell: (notice) => notices.push({ ...notice, at: localTime() }),
     terminals: {
+      terminal: (id) => {
+        const { cwd = '', meta, types } = open.get(id) ?? closedAsIdle.get(id) ?? {}
+        const terminal = { ...NO_TERMINAL, cwd, isOpening: asking.has(id), lastUserStdinAt: types ? 1 : 0 }
+        return open.has(id) ? { ...terminal, kind: 'cli', ...(meta && { meta }) } : terminal
+      },
       shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
       shellStreamIsEnded: (id) => closedAsIdle.has(id),
-      shellStreamIsOpening: (id) => asking.has(id),
       spawnFromRequest: (_window, request) => {
         closedAsIdle.delete(request.replaces ?? '')
         const sessionId = `t${asked.push(request)}`
@@ -99,7 +104,6 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
         return { sessionId, cwd: '' }
       },
       shellStreamKill: close,
-      shellStreamLastUserStdinAt: (id) => ((open.get(id) ?? closedAsIdle.get(id))?.types ? 1 : 0),
     },
   })
   stage.queue.setTaskQueueHandlers({

@@ -278,7 +278,7 @@ export class ScheduledPlanEngine {
       missingMs = queue.taskQueueAgentMissing(sessionId) ? missingMs + LOOK_MS : 0
       // the queue then says why it gives no tasks to it
       if (missingMs >= MISSING_MS) return
-      const isOpening = terminals.shellStreamIsOpening(sessionId)
+      const { isOpening } = terminals.terminal(sessionId)
       if (isOpening) openingMs += LOOK_MS
       const isWaitingForUser = sensing.agent(sessionId).hasDialog || (isOpening && openingMs >= START_LIMIT_MS)
       this.#showState(planId, isWaitingForUser ? 'asking' : 'starting', sessionId)

@@ -43,10 +43,9 @@ interface ReportsOptions extends Places {
     | 'sessionCreatedSubscribers'
     | 'sessionEndSubscribers'
     | 'onCliInstruction'
+    | 'terminal'
     | 'shellStreamList'
     | 'shellStreamGetStats'
-    | 'shellStreamGetKind'
-    | 'shellStreamGetTaskSummary'
   >
   readonly sensing: Pick<Sensing, 'agent'>
   readonly rounds: Pick<TermSense, 'onTermSenseRound' | 'onTermSenseRoundUpsert'>

@@ -1,5 +1,5 @@
-import type { TerminalSessionInfo } from '@kelvaron/shared'
 import { expect, test } from 'vitest'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
 import { providerInfos } from './report-providers.ts'
 
 test.each([
@@ -9,9 +9,9 @@ test.each([
 ])('a switch of the provider counts for the next round of %s, or not', (_case, cmd, effectiveProviderId, now) => {
   let active: string | null = null
   const names: Record<string, string> = { 'p-old': '原来的', 'p-new': '备用' }
-  const terminal = { sessionId: 'tsh_a', meta: { cmd }, effectiveProviderId } as unknown as TerminalSessionInfo
+  const terminal = { ...NO_TERMINAL, kind: 'cli' as const, meta: { cmd }, effectiveProviderId }
   const infoOf = providerInfos(
-    { shellStreamList: () => [terminal] },
+    { terminal: () => terminal },
     {
       store: { providerGet: (id) => ({ id, name: names[id], model: '' }) as never, providerList: () => [] },
       resolveLiveProviderId: () => active,

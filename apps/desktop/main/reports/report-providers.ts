@@ -24,21 +24,18 @@ export type ProviderInfoOf = (sessionId: string, atStart?: ProviderInfo) => Prov
 const OFFICIAL = '官方账号'
 
 /** The model provider that is in force for a terminal now; what can't be told is left out. */
-export function providerInfos(
-  terminals: Pick<Terminals, 'shellStreamList'>,
-  providers: ReportProviders,
-): ProviderInfoOf {
+export function providerInfos(terminals: Pick<Terminals, 'terminal'>, providers: ReportProviders): ProviderInfoOf {
   return (sessionId, atStart) => {
-    const terminal = terminals.shellStreamList().find((other) => other.sessionId === sessionId)
-    const kind = switchableIn(terminal?.meta?.cmd ?? '')
+    const terminal = terminals.terminal(sessionId)
+    const kind = switchableIn(terminal.meta?.cmd ?? '')
     // one that has followed a switch may also have stayed behind on the way back
-    const isOther = terminal && terminal.effectiveProviderId !== atStart?.providerId
+    const isOther = terminal.kind && terminal.effectiveProviderId !== atStart?.providerId
     const mayChange = kind && AGENT_OF[kind].providers.ownSettings
     if (atStart && !(isOther && mayChange)) return atStart
     if (!kind) return {}
     let providerId: string | null
     try {
-      providerId = terminal?.effectiveProviderId || providers.resolveLiveProviderId(kind)
+      providerId = terminal.effectiveProviderId || providers.resolveLiveProviderId(kind)
     } catch {
       return {} // the agent's own files can't be read
     }

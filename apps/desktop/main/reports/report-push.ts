@@ -26,7 +26,7 @@ interface ReportPushDeps {
   readonly running: UnsentReports
   /** Of terminals that have ended. */
   readonly pending: UnsentReports
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamGetStats' | 'shellStreamGetTaskSummary'>
+  readonly terminals: Pick<Terminals, 'terminal' | 'shellStreamList' | 'shellStreamGetStats'>
   readonly sensing: Pick<Sensing, 'agent'>
   readonly summarize: (material: string, plain: string) => Promise<string>
 }
@@ -259,7 +259,7 @@ export class ReportPush {
 
   #summaryOf({ record }: OwnedRecord, outputTail: string, taskLabel?: string): Promise<string> {
     const { terminals, summarize } = this.#deps
-    const label = taskLabel ?? terminals.shellStreamGetTaskSummary(terminalOf(record.sessionId))
+    const label = taskLabel ?? terminals.terminal(terminalOf(record.sessionId)).lastTaskSummary
     const source = { ...record, taskLabel: label, outputTail }
     return summarize(summaryMaterial(source), plainSummary(source))
   }

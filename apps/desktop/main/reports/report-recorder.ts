@@ -82,7 +82,7 @@ interface RoundSummaries {
 }
 
 interface RecorderDeps {
-  readonly terminals: Pick<Terminals, 'shellStreamGetKind' | 'shellStreamGetTaskSummary'>
+  readonly terminals: Pick<Terminals, 'terminal'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
   readonly providerInfoOf: ProviderInfoOf
   readonly summaries: RoundSummaries
@@ -130,7 +130,7 @@ export class ReportRecorder {
   session(sessionId: string): RecordedSession | undefined {
     if (this.isEnded(sessionId)) return undefined
     this.#owners.current() // somebody may have logged in since the last time
-    const isLive = this.#deps.terminals.shellStreamGetKind(sessionId) === 'cli'
+    const isLive = this.#deps.terminals.terminal(sessionId).kind === 'cli'
     return this.#sessions.get(sessionId) ?? (isLive ? this.openSession(sessionId) : undefined)
   }
 
@@ -277,7 +277,7 @@ export class ReportRecorder {
   }
 
   #taskLabel(sessionId: string): string | undefined {
-    return this.#deps.terminals.shellStreamGetTaskSummary(sessionId)?.trim() || undefined
+    return this.#deps.terminals.terminal(sessionId).lastTaskSummary?.trim() || undefined
   }
 
   #linkTask(sessionId: string, session: RecordedSession, round: HeldRound, answer: string): void {

@@ -21,7 +21,7 @@ import { LlmChat } from '../llm/llm-chat.ts'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import type { TerminalSenseRound } from '../sensing/sensing.ts'
 import type { RoundPatch } from '../sensing/term-sense.ts'
-import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
+import { NO_TERMINAL, type TerminalEndSnapshot } from '../terminals/terminals.ts'
 import { openReports } from './open-reports.ts'
 
 /** From the agents' rounds to the cloud's records, with everything that can come between. */
@@ -97,10 +97,9 @@ function start() {
       sessionCreatedSubscribers: created,
       sessionEndSubscribers: ended,
       onCliInstruction: (listener) => typed.add(listener),
+      terminal: (id) => ({ ...NO_TERMINAL, ...live.get(id) }),
       shellStreamList: () => [...live.values()] as unknown as TerminalSessionInfo[],
       shellStreamGetStats: (id) => live.get(id) ?? null,
-      shellStreamGetKind: (id) => live.get(id)?.kind,
-      shellStreamGetTaskSummary: () => undefined,
     },
     sensing: { agent: (id) => agentReading({ tail: () => screens.get(id) ?? '' }) },
     rounds: {

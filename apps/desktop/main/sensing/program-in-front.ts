@@ -4,37 +4,20 @@ import { COMMON_RULES } from '../agents/common.ts'
 import type { ScreenRules } from '../agents/screen.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { isShell } from '../terminals/foreground-program.ts'
-import type { AgentInFront, Terminals } from '../terminals/terminals.ts'
+import { type AgentInFront, NO_TERMINAL, type Terminal } from '../terminals/terminals.ts'
 import type { ScreenModel } from './screen-model.ts'
 import { findInputBox, showsShell } from './screen-reading.ts'
 
 /** Some systems take long to name the program in front. Before a key is written they are asked anew. */
 const ANSWER_LASTS_MS = 1000
 
-/** Who names the programs in a terminal, and tells what they do. */
-export type Programs = Pick<
-  Terminals,
-  | 'shellStreamAgentInFront'
-  | 'shellStreamActivityInFront'
-  | 'shellStreamForegroundProgram'
-  | 'shellStreamHasSleepingAgent'
-  | 'shellStreamIsOpening'
->
-
-/** Where no system tells, as on Windows. */
-export const UNSEEN: Programs = {
-  shellStreamAgentInFront: () => 'unknown',
-  shellStreamActivityInFront: async () => undefined,
-  shellStreamForegroundProgram: () => undefined,
-  shellStreamHasSleepingAgent: () => false,
-  shellStreamIsOpening: () => false,
-}
+/** Where no system names the programs in a terminal, as on Windows. */
+export const UNSEEN: Readonly<Terminal> = { ...NO_TERMINAL, agentInFront: () => 'unknown' }
 
 /** Who draws in a terminal, and by whose rules its screen is read. */
 export class ProgramInFront {
-  readonly #sessionId: string
   readonly #screen: ScreenModel
-  readonly #programs: () => Programs
+  readonly #terminal: () => Readonly<Terminal>
   /** The agent that reports its state there, where it says who it is. */
   readonly #speaker: () => CliKind | undefined
   #answer: AgentInFront = 'unknown'
@@ -43,21 +26,19 @@ export class ProgramInFront {
   #promptAt = ''
 
   constructor(options: {
-    readonly sessionId: string
     readonly screen: ScreenModel
-    readonly programs: () => Programs
+    readonly terminal: () => Readonly<Terminal>
     readonly speaker: () => CliKind | undefined
   }) {
-    this.#sessionId = options.sessionId
     this.#screen = options.screen
-    this.#programs = options.programs
+    this.#terminal = options.terminal
     this.#speaker = options.speaker
   }
 
   get agent(): AgentInFront {
     const now = steadyNow()
     if (now >= this.#until) {
-      this.#answer = this.#programs().shellStreamAgentInFront(this.#sessionId)
+      this.#answer = this.#terminal().agentInFront()
       this.#until = now + ANSWER_LASTS_MS
     }
     return this.#answer
@@ -86,15 +67,15 @@ export class ProgramInFront {
 
   /** Who gets what is written now: the system is asked anew, and also knows a shell whose prompt nobody else does. */
   get presence(): 'there' | 'asleep' | 'gone' {
-    const programs = this.#programs()
-    if (programs.shellStreamHasSleepingAgent(this.#sessionId)) return 'asleep'
-    const program = programs.shellStreamForegroundProgram(this.#sessionId)
+    const terminal = this.#terminal()
+    if (terminal.hasSleepingAgent()) return 'asleep'
+    const program = terminal.foregroundProgram()
     return this.isShell || (program !== undefined && isShell(program)) ? 'gone' : 'there'
   }
 
   /** Nothing was started yet: start files may greet, complain and ask whatever they like, and take long. */
   get isOpening(): boolean {
-    return this.#programs().shellStreamIsOpening(this.#sessionId)
+    return this.#terminal().isOpening
   }
 
   get rules(): ScreenRules {

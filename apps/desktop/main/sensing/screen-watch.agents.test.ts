@@ -28,7 +28,7 @@ beforeEach(() => {
     hasHooks: () => false,
     theme: () => 'dark',
   })
-  watcher.setPrograms({ ...UNSEEN, shellStreamAgentInFront: () => agentInFront(terminal.pid) })
+  watcher.setPrograms({ terminal: () => ({ ...UNSEEN, agentInFront: () => agentInFront(terminal.pid) }) })
   watcher.replies.add((_, data) => terminal.write(data))
   watcher.onCliIdleStateChange((_, state) => changes.push(state))
   watcher.onCliExecutionComplete(() => rounds++)

@@ -42,8 +42,8 @@ async function replay(name: string, withReports: boolean) {
   const failures: string[] = []
   const watcher = new ScreenWatcher({ hasHooks: () => false, theme: () => 'dark' })
   let isAtPrompt = false
-  const shellStreamAgentInFront = () => (isAtPrompt ? 'no' : agentOf(name))
-  if (withReports) watcher.setPrograms({ ...UNSEEN, shellStreamAgentInFront })
+  const agentInFront = () => (isAtPrompt ? 'no' : agentOf(name))
+  if (withReports) watcher.setPrograms({ terminal: () => ({ ...UNSEEN, agentInFront }) })
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.onCliQuestion((_, question) => questions.push(question))

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { AgentInFront, ProgramActivity } from '../terminals/terminals.ts'
-import { type Programs, UNSEEN } from './program-in-front.ts'
+import type { AgentInFront, ProgramActivity, Terminal } from '../terminals/terminals.ts'
+import { UNSEEN } from './program-in-front.ts'
 import { ScreenWatcher } from './screen-watch.ts'
 
 const TASK = 't_abcdefgh_1234'
@@ -31,10 +31,9 @@ beforeEach(() => {
   activity = { isAtRest: true, workMs: 0 }
   printed = ''
   inFront = undefined
-  watcher.setPrograms({
-    ...UNSEEN,
-    shellStreamAgentInFront: () => inFront ?? (/[$#] $/.test(printed) ? 'no' : 'yes'),
-    shellStreamActivityInFront: async () => activity,
+  showIn({
+    agentInFront: () => inFront ?? (/[$#] $/.test(printed) ? 'no' : 'yes'),
+    activityInFront: async () => activity,
   })
   watcher.onCliIdleStateChange((_, state) => events.push(state))
   watcher.onCliExecutionComplete(() => events.push('round'))
@@ -49,6 +48,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+const showIn = (terminal: Partial<Terminal>) => watcher.setPrograms({ terminal: () => ({ ...UNSEEN, ...terminal }) })
 const print = (data: string) => {
   printed = data
   watcher.feed('a', data, { kind: 'cli', cols: 80, rows: 24, noticesOnly: false })
@@ -86,33 +86,27 @@ test('an agent that was started by hand in a plain terminal can be asked like an
   expect(watcher.agent('plain')).toMatchObject({ state: 'unknown', hasPrompt: true, hasDialog: true })
 })
 
-test.each<[string, string, Partial<Programs>, string]>([
+test.each<[string, string, Partial<Terminal>, string]>([
   ['waits at its input box', IDLE, {}, 'there'],
-  ['that only its user knows does so', IDLE, { shellStreamAgentInFront: () => 'no' }, 'there'],
-  [
-    'has ended, and its shell has a prompt of its own',
-    `${IDLE}\r\n➜ `,
-    { shellStreamForegroundProgram: () => '-zsh' },
-    'gone',
-  ],
+  ['that only its user knows does so', IDLE, { agentInFront: () => 'no' }, 'there'],
+  ['has ended, and its shell has a prompt of its own', `${IDLE}\r\n➜ `, { foregroundProgram: () => '-zsh' }, 'gone'],
   ['has ended where no system tells', `${IDLE}\r\nPS C:\\app> `, {}, 'gone'],
-  ['sleeps behind its shell', 'me@here:~$ ', { shellStreamHasSleepingAgent: () => true }, 'asleep'],
-  ['has left its place to a pager', 'a\r\nb\r\n(END)', { shellStreamAgentInFront: () => 'no' }, 'replaced'],
-])('an agent that %s', async (_, screen, programs, presence) => {
-  watcher.setPrograms({ ...UNSEEN, ...programs })
+  ['sleeps behind its shell', 'me@here:~$ ', { hasSleepingAgent: () => true }, 'asleep'],
+  ['has left its place to a pager', 'a\r\nb\r\n(END)', { agentInFront: () => 'no' }, 'replaced'],
+])('an agent that %s', async (_, screen, terminal, presence) => {
+  showIn(terminal)
   print(`\x1b[2J\x1b[H${screen}`)
   await wait(1)
   expect(watcher.agent('a').presence).toBe(presence)
 })
 
 test('what a shell’s start files print says nothing of the agent that comes after them', async () => {
-  let isOpening = true
-  watcher.setPrograms({ ...UNSEEN, shellStreamIsOpening: () => isOpening })
+  showIn({ isOpening: true })
   print('\x1b[2J\x1b[HWelcome back\r\nbash: old_tool: command not found\r\n')
   await wait(10)
   const { state, isNotInstalled } = watcher.agent('a')
   expect([state, isNotInstalled]).toEqual(['unknown', false])
-  isOpening = false
+  showIn({ isOpening: false })
   print(`\x1b[2J\x1b[H${IDLE}`)
   await wait(1)
   expect(watcher.agent('a').state).toBe('idle')

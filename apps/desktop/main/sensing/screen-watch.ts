@@ -9,12 +9,13 @@ import {
 import { AGENT_OF } from '../agents/agents.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
+import type { Terminals } from '../terminals/terminals.ts'
 import { AgentPast } from './agent-past.ts'
 import { AgentReports, STATE_REPORT_ANSWER } from './agent-reports.ts'
 import { AgentView } from './agent-view.ts'
 import { type AgentEvents, IdleWatch } from './cli-idle-detect.ts'
 import { PromptWatch } from './cli-permission-watch.ts'
-import { ProgramInFront, type Programs, UNSEEN } from './program-in-front.ts'
+import { ProgramInFront, UNSEEN } from './program-in-front.ts'
 import { PROMPT_LINES } from './prompt-reading.ts'
 import { QuestionWatch, questionAbove } from './question-watch.ts'
 import { modelSize, ScreenModel, type ScreenSize } from './screen-model.ts'
@@ -68,7 +69,7 @@ export class ScreenWatcher implements Sensing {
   /** What there is to say of a terminal that has printed nothing, or has ended. */
   readonly #nobody: AgentView
   #consumer: TaskConsumer | undefined
-  #programs = UNSEEN
+  #terminalOf: Terminals['terminal'] = () => UNSEEN
   #sampler: NodeJS.Timeout | undefined
 
   constructor(options: ScreenWatcherOptions) {
@@ -166,8 +167,8 @@ export class ScreenWatcher implements Sensing {
   }
 
   /** Without an agent in front of a terminal, nothing on its screen is a question of one. */
-  setPrograms(programs: Programs): void {
-    this.#programs = programs
+  setPrograms(terminals: Pick<Terminals, 'terminal'>): void {
+    this.#terminalOf = (sessionId) => terminals.terminal(sessionId)
   }
 
   onCliIdleStateChange(listener: (sessionId: string, state: CliIdleState) => void): () => void {
@@ -249,15 +250,15 @@ export class ScreenWatcher implements Sensing {
       this.#askingListeners.emit(sessionId, false)
     }
     const reports = new AgentReports()
-    const programs = () => this.#programs
-    const inFront = new ProgramInFront({ sessionId, screen, programs, speaker: () => reports.agent })
+    const terminal = () => this.#terminalOf(sessionId)
+    const inFront = new ProgramInFront({ screen, terminal, speaker: () => reports.agent })
     const prompts = new PromptWatch({
       sessionId,
       screen,
       reports,
       isAgentTerminal,
       inFront,
-      activity: () => this.#programs.shellStreamActivityInFront(sessionId),
+      activity: () => terminal().activityInFront(),
       onPrompt,
       onGone,
     })

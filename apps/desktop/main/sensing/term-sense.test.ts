@@ -1,11 +1,10 @@
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { TerminalSessionInfo } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { SpoolEvent } from '../agents/turns.ts'
 import { Listeners } from '../kit/listeners.ts'
-import type { TerminalEndSnapshot } from '../terminals/terminals.ts'
+import { NO_TERMINAL, type TerminalEndSnapshot } from '../terminals/terminals.ts'
 import { agentReading } from './agent-reading.test-support.ts'
 import type { ScreenRound } from './round-reader.ts'
 import type { TerminalSenseRound } from './sensing.ts'
@@ -45,10 +44,11 @@ beforeEach(() => {
     places: { home, environment: {} },
     terminals: {
       sessionEndSubscribers: ended,
-      shellStreamGetKind: (id) => (live.has(id) ? 'cli' : undefined),
+      terminal: (id) =>
+        live.has(id)
+          ? { ...NO_TERMINAL, kind: 'cli', cwd: '/code/app', createdAt: openedAt, meta: { cmd: command } }
+          : NO_TERMINAL,
       shellStreamNoteConversation: (_id, conversation) => void conversations.push(conversation),
-      shellStreamList: () =>
-        [{ sessionId: ID, cwd: '/code/app', createdAt: openedAt, meta: { cmd: command } }] as TerminalSessionInfo[],
     },
     spool: {
       onCliHookEvent: (listener) => events.add(listener),

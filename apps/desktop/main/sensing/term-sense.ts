@@ -48,10 +48,7 @@ interface TerminalRounds {
 interface TermSenseOptions {
   readonly sensing: Pick<Sensing, 'agent' | 'onCliExecutionComplete' | 'noteExternalBusy' | 'noteExternalIdle'>
   readonly spool: Pick<EventSpool, 'onCliHookEvent' | 'flushSpoolFor'>
-  readonly terminals: Pick<
-    Terminals,
-    'sessionEndSubscribers' | 'shellStreamGetKind' | 'shellStreamList' | 'shellStreamNoteConversation'
-  >
+  readonly terminals: Pick<Terminals, 'sessionEndSubscribers' | 'terminal' | 'shellStreamNoteConversation'>
   readonly places: Places
 }
 
@@ -111,7 +108,7 @@ export class TermSense {
 
   /** The spool also tells of terminals of earlier runs. */
   #isLive(sessionId: string): boolean {
-    return sessionId === this.#endingSession || this.#options.terminals.shellStreamGetKind(sessionId) !== undefined
+    return sessionId === this.#endingSession || this.#options.terminals.terminal(sessionId).kind !== undefined
   }
 
   #onScreenRound(sessionId: string): void {
@@ -141,12 +138,11 @@ export class TermSense {
   /** Agents that report nothing may still write down what they use. */
   async #addUsage({ roundId, sessionId }: TerminalSenseRound, before: number | undefined): Promise<void> {
     const { terminals, sensing, places } = this.#options
-    const terminal = terminals.shellStreamList().find((info) => info.sessionId === sessionId)
-    const cli = cliKeyFromCommand(terminal?.meta?.cmd ?? '')
-    if (!terminal || !cli) return
-    const since = before ?? terminal.createdAt
+    const { meta, cwd, createdAt } = terminals.terminal(sessionId)
+    const cli = cliKeyFromCommand(meta?.cmd ?? '')
+    if (!cli) return
     const shown = sensing.agent(sessionId).lastMessage.text
-    const used = await AGENT_OF[cli].usedSince?.(since, shown, terminal.cwd, places).catch(() => undefined)
+    const used = await AGENT_OF[cli].usedSince?.(before ?? createdAt, shown, cwd, places).catch(() => undefined)
     if (!used) return
     const { conversation, ...usage } = used
     if (conversation) this.#noteConversation(sessionId, conversation)

@@ -10,8 +10,7 @@ import type { AppWindows } from './open-windows.ts'
 const TYPING_SHOWS_MS = 10_000
 
 interface AttentionHandlersDeps {
-  readonly terminals: WorkView['terminals'] &
-    Pick<Terminals, 'shellStreamGetKind' | 'shellStreamAgentInFront' | 'shellStreamLastUserStdinAt'>
+  readonly terminals: WorkView['terminals'] & Pick<Terminals, 'terminal'>
   readonly queue: WorkView['queue']
   readonly sensing: WorkView['sensing']
   readonly prompts: PromptRouting
@@ -28,14 +27,14 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
     agentsAtWork: () => agentsAtWork(deps).map(({ sessionId }) => sessionId),
     cliIdleStateGet: (sessionId) => {
       const agent = sensing.agent(sessionId)
-      const hasEnded = terminals.shellStreamGetKind(sessionId) === undefined
+      const terminal = terminals.terminal(sessionId)
       // its user may have put it to sleep, or opened another program in it
-      const isInFront = terminals.shellStreamAgentInFront(sessionId) !== 'no'
-      const isTyping = steadyNow() - terminals.shellStreamLastUserStdinAt(sessionId) < TYPING_SHOWS_MS
+      const isInFront = terminal.agentInFront() !== 'no'
+      const isTyping = steadyNow() - terminal.lastUserStdinAt < TYPING_SHOWS_MS
       return {
         state: agent.state,
         isAsking: agent.waitsForAnswer,
-        isGone: hasEnded || hasNoAgent(agent),
+        isGone: terminal.kind === undefined || hasNoAgent(agent),
         mayEnd: isInFront && agent.isAtRest && agent.leftRunning === '' && !isTyping,
       }
     },

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { MemoryHost } from '../host/memory/memory-host.ts'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
 import { TaskWindowSwitch } from './task-window-switch.ts'
 
 type Step = `${'pick' | 'main'} ${string}`
@@ -29,6 +30,7 @@ function play(steps: readonly Step[]) {
     taskWindow,
     mainWindow: () => undefined,
     terminals: {
+      terminal: () => NO_TERMINAL,
       shellStreamList: () => terminals,
       shellStreamEndedList: () => [{ sessionId: 'closed' }],
       sessionIdentity: () => ({ group: '', name: '' }),

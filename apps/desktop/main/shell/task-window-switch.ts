@@ -12,7 +12,7 @@ const log = logOf('TaskWindow')
 interface TaskWindowSwitchDeps {
   readonly taskWindow: TaskWindow
   readonly mainWindow: () => HostWindow | undefined
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'shellStreamEndedList' | 'sessionIdentity'>
+  readonly terminals: Pick<Terminals, 'terminal' | 'shellStreamList' | 'shellStreamEndedList' | 'sessionIdentity'>
   readonly queue: Pick<TaskQueue, 'taskQueuePeek'>
 }
 
@@ -67,8 +67,8 @@ export class TaskWindowSwitch {
   }
 
   #switchTaskqSession(sessionId: string): void {
-    const terminal = this.#deps.terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-    const paneInfo: PaneInfo | undefined = terminal && { cwd: terminal.cwd, cliCmd: terminal.meta?.cmd }
+    const { kind, cwd, meta } = this.#deps.terminals.terminal(sessionId)
+    const paneInfo: PaneInfo | undefined = kind && { cwd, cliCmd: meta?.cmd }
     this.#deps.taskWindow.showSession(sessionId, paneInfo)
   }
 

@@ -6,6 +6,7 @@ import { MemoryHost, type MemoryHostOptions, ONE_DISPLAY } from '../host/memory/
 import { isShown } from '../host/window-common.ts'
 import { testSettings } from '../kit/settings.test-support.ts'
 import { WindowStateFile } from '../kit/window-state.ts'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
 import { AppState } from './app-state.ts'
 import { MainWindow } from './main-window.ts'
 import { TaskWindow } from './task-window.ts'
@@ -32,7 +33,7 @@ function openDesk(options: MemoryHostOptions = {}) {
     state,
     settings,
     mainWindow: () => main.window,
-    terminals: { shellStreamList: () => [], sessionIdentity: () => ({ group: '', name: '终端' }) },
+    terminals: { terminal: () => NO_TERMINAL, sessionIdentity: () => ({ group: '', name: '终端' }) },
     windowState,
     onPlaced: () => undefined,
     lifecycleLog: () => undefined,

@@ -29,7 +29,7 @@ interface TaskWindowDeps {
   readonly state: AppState
   readonly settings: SettingAccess
   readonly mainWindow: () => HostWindow | undefined
-  readonly terminals: Pick<Terminals, 'shellStreamList' | 'sessionIdentity'>
+  readonly terminals: Pick<Terminals, 'terminal' | 'sessionIdentity'>
   readonly windowState: WindowStateFile
   /** It has come, gone or moved. */
   readonly onPlaced: () => void
@@ -147,10 +147,8 @@ export class TaskWindow {
     let paneInfo = this.#paneInfo
     try {
       identity = this.#deps.terminals.sessionIdentity(sessionId)
-      const terminal = this.#deps.terminals.shellStreamList().find((entry) => entry.sessionId === sessionId)
-      if (terminal) {
-        paneInfo = { cwd: paneInfo?.cwd || terminal.cwd, cliCmd: paneInfo?.cliCmd || terminal.meta?.cmd }
-      }
+      const { kind, cwd, meta } = this.#deps.terminals.terminal(sessionId)
+      if (kind) paneInfo = { cwd: paneInfo?.cwd || cwd, cliCmd: paneInfo?.cliCmd || meta?.cmd }
     } catch (error) {
       log.warn('sessionIdentity failed:', error)
     }

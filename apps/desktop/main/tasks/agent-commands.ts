@@ -21,12 +21,7 @@ const UNKNOWN_COMMAND = Object.values(AGENT_OF).flatMap(({ unknownCommand = [] }
 
 export type CommandTerminals = Pick<
   Terminals,
-  | 'shellStreamStdin'
-  | 'shellStreamPasteRead'
-  | 'shellStreamRunCommand'
-  | 'shellStreamGetKind'
-  | 'shellStreamLastUserStdinAt'
-  | 'shellStreamAgentInFront'
+  'terminal' | 'shellStreamStdin' | 'shellStreamPasteRead' | 'shellStreamRunCommand'
 >
 
 /**
@@ -54,7 +49,7 @@ export class AgentCommands {
     // nobody could see that it was read
     if (command.trim() === '') return { ok: false, error: '未提供命令' }
     const since = steadyNow()
-    while (this.#terminals.shellStreamGetKind(sessionId)) {
+    while (this.#terminals.terminal(sessionId).kind) {
       const error = whyUnable(this.#sensing.agent(sessionId))
       if (error) return { ok: false, error }
       const box = this.isSending(sessionId) ? 'taken' : this.#submissions.inputBoxAtWork(sessionId)
@@ -74,7 +69,7 @@ export class AgentCommands {
   /** Some agents take a command at work only to leave it in their input box. */
   #isTakenNow(sessionId: string, command: string): boolean {
     if (!command.startsWith('/') || this.#sensing.agent(sessionId).state !== 'busy') return true
-    const agent = knownAgent(this.#terminals.shellStreamAgentInFront(sessionId))
+    const agent = knownAgent(this.#terminals.terminal(sessionId).agentInFront())
     return agent?.commandsAtWork?.test(command) ?? true
   }
 
@@ -85,7 +80,7 @@ export class AgentCommands {
     const echoes = countEchoes(before, [command])
     const refused = countEchoes(before, refusals)
     if (!this.#terminals.shellStreamRunCommand(sessionId, command)) return false
-    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    const typedAt = this.#terminals.terminal(sessionId).lastUserStdinAt
     this.#sending.add(sessionId)
     const isEntered = this.#enter(sessionId, command, echoes, typedAt)
     if (refusals.length === 0) {
@@ -98,7 +93,7 @@ export class AgentCommands {
     if (countEchoes(agent, refusals) <= refused) return true
     // some give it back
     const isBack = agent.boxText !== '' && command.startsWith(agent.boxText)
-    if (isBack && this.#terminals.shellStreamLastUserStdinAt(sessionId) === typedAt) {
+    if (isBack && this.#terminals.terminal(sessionId).lastUserStdinAt === typedAt) {
       this.#submissions.clearBox(sessionId, 'clears a command that the agent gave back')
     }
     return false
@@ -111,7 +106,7 @@ export class AgentCommands {
       await pause(LOOK_MS)
       const agent = this.#sensing.agent(sessionId)
       // whoever types now has sent it himself, or would have his own text sent
-      const isTouched = this.#terminals.shellStreamLastUserStdinAt(sessionId) !== typedAt
+      const isTouched = this.#terminals.terminal(sessionId).lastUserStdinAt !== typedAt
       const isLate = steadyNow() - since > UNREAD_MS
       const isOver = isTouched || isLate || agent.presence === 'gone' || agent.hasDialog
       if (!isOver && !hasRead(agent, echoes, [command])) continue

@@ -10,7 +10,7 @@ import { steadyNow } from '../kit/clock.ts'
 import { agentReading } from '../sensing/agent-reading.test-support.ts'
 import { repeatsPrompt, saysNotInstalled } from '../sensing/failed-start.ts'
 import type { AgentReading, TaskConsumer } from '../sensing/sensing.ts'
-import type { AgentInFront } from '../terminals/terminals.ts'
+import { type AgentInFront, NO_TERMINAL } from '../terminals/terminals.ts'
 import type { LineEnd } from '../terminals/typed-line.ts'
 import { type QueueSensing, TaskQueue } from './task-queue.ts'
 import type { QueueTerminals } from './task-queue-pump.ts'
@@ -70,16 +70,26 @@ export function queueStage(storePath = '', eventFolder = '') {
         busy: false,
         ...terminal,
       })),
-    shellStreamGetKind: (sessionId) => open.get(sessionId) && (open.get(sessionId)?.kind ?? 'cli'),
-    shellStreamGetPermMode: (sessionId) => open.get(sessionId)?.permMode ?? 'confirm',
-    shellStreamLastUserStdinAt: (sessionId) => typedAt.get(sessionId) ?? 0,
-    shellStreamLineEnd: (sessionId, since) =>
-      (typedAt.get(sessionId) ?? 0) > since ? open.get(sessionId)?.lineEnd : undefined,
-    shellStreamTypedText: (sessionId) => open.get(sessionId)?.typedText ?? '',
-    shellStreamForegroundProcess: (sessionId) => open.get(sessionId)?.process ?? '101',
+    terminal: (sessionId) => {
+      const terminal = open.get(sessionId)
+      if (!terminal) return NO_TERMINAL
+      const { agentInFront = 'yes', process = '101', typedText = '', lineEnd, ...said } = terminal
+      const lastUserStdinAt = typedAt.get(sessionId) ?? 0
+      return {
+        ...NO_TERMINAL,
+        kind: 'cli',
+        ...said,
+        lastUserStdinAt,
+        typedLine: {
+          ...NO_TERMINAL.typedLine,
+          text: typedText,
+          endSince: (time) => (lastUserStdinAt > time ? lineEnd : undefined),
+        },
+        agentInFront: () => agentInFront,
+        foregroundProcess: () => process,
+      }
+    },
     shellStreamReadableFile: (_sessionId, file) => file,
-    shellStreamIsOpening: (sessionId) => open.get(sessionId)?.isOpening ?? false,
-    shellStreamAgentInFront: (sessionId) => open.get(sessionId)?.agentInFront ?? 'yes',
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
       written.push(data)
@@ -93,7 +103,6 @@ export function queueStage(storePath = '', eventFolder = '') {
       return true
     },
     shellStreamPasteRead: () => {},
-    shellStreamIsPasteLost: (sessionId) => open.get(sessionId)?.isPasteLost ?? false,
     shellStreamRunCommand: (sessionId, command) => {
       written.push(command)
       return open.has(sessionId)

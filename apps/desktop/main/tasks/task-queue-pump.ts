@@ -69,13 +69,7 @@ export type QueueTerminals = SubmissionTerminals &
   CommandTerminals &
   Pick<
     Terminals,
-    | 'shellStreamList'
-    | 'shellStreamSetTaskSummary'
-    | 'shellStreamSummarizeInstruction'
-    | 'shellStreamGetPermMode'
-    | 'shellStreamForegroundProcess'
-    | 'shellStreamReadableFile'
-    | 'shellStreamIsOpening'
+    'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamReadableFile'
   >
 export type PumpSensing = Pick<Sensing, 'agent' | 'armCliTask' | 'disarmCliTask'>
 
@@ -135,7 +129,7 @@ export class TaskPump {
   /** A queue of an earlier run waits until its terminal is opened again. In a paused one the agent may still be at work. */
   #isFollowed(state: TaskQueueState): boolean {
     const { sessionId, status } = state
-    const isOpen = () => this.#terminals.shellStreamGetKind(sessionId) !== undefined
+    const isOpen = () => this.#terminals.terminal(sessionId).kind !== undefined
     const isAtWork = status === 'paused' && currentTask(state) !== undefined && isOpen()
     return (status === 'running' || isAtWork) && !this.#table.stored.has(sessionId)
   }
@@ -151,7 +145,7 @@ export class TaskPump {
     const current = currentTask(state)
     if (current) {
       const isRunning = state.status === 'running'
-      if (isRunning && !this.#terminals.shellStreamGetKind(sessionId)) this.#abandon(state, current, TERMINAL_CLOSED)
+      if (isRunning && !this.#terminals.terminal(sessionId).kind) this.#abandon(state, current, TERMINAL_CLOSED)
       else if (isRunning && this.#hasAgentLeft(sessionId)) this.onTaskDone(sessionId, current.id)
       else this.#showWait(state, current)
       return
@@ -181,7 +175,7 @@ export class TaskPump {
   #hasSuccessor(sessionId: string): boolean {
     const { process } = this.#table.runtime(sessionId)
     if (!process || !this.#current(sessionId)) return false
-    const now = this.#terminals.shellStreamForegroundProcess(sessionId)
+    const now = this.#terminals.terminal(sessionId).foregroundProcess()
     return now !== undefined && now !== process
   }
 
@@ -190,7 +184,7 @@ export class TaskPump {
     const { sessionId } = state
     const now = steadyNow()
     const runtime = this.#table.runtime(sessionId)
-    const kind = this.#terminals.shellStreamGetKind(sessionId)
+    const { kind, lastUserStdinAt } = this.#terminals.terminal(sessionId)
     const agent = this.#sensing.agent(sessionId)
     if (kind && kind !== 'cli') return this.#refuse(state, next, NOT_AN_AGENT)
     if (agent.hasDialog) {
@@ -199,7 +193,7 @@ export class TaskPump {
       if (this.#hasAgentLeft(sessionId)) return this.#leaveToShell(state, next)
       return now >= runtime.autoGraceUntil && this.#markBlocked(state, agent.hasPanel ? 'panel' : 'answer')
     }
-    if (now - this.#terminals.shellStreamLastUserStdinAt(sessionId) < USER_TYPE_GUARD_MS) return false
+    if (now - lastUserStdinAt < USER_TYPE_GUARD_MS) return false
     if (agent.state === 'unknown') return this.#awaitStart(state, next)
     runtime.bootWaitSince = undefined
     // a shell that keeps printing would look busy for ever
@@ -227,7 +221,8 @@ export class TaskPump {
     const now = steadyNow()
     const runtime = this.#table.runtime(sessionId)
     const agent = this.#sensing.agent(sessionId)
-    if (this.#terminals.shellStreamIsOpening(sessionId)) {
+    const terminal = this.#terminals.terminal(sessionId)
+    if (terminal.isOpening) {
       // its user may have to answer his shell first, and the agent then has all the time
       runtime.bootWaitSince = undefined
       return this.#markBlocked(state, 'start')
@@ -237,13 +232,12 @@ export class TaskPump {
     const hasFailed = agent.isNotInstalled || (waitedMs >= SECOND_START_MS && agent.isBackAtPrompt)
     const isGone = hasFailed && ['gone', 'asleep'].includes(agent.presence)
     // one that is seen to run still loads, however long that takes
-    const isLoading = () => knownAgent(this.#terminals.shellStreamAgentInFront(sessionId)) !== undefined
+    const isLoading = () => knownAgent(terminal.agentInFront()) !== undefined
     if (!isGone && (waitedMs < CLI_BOOT_WAIT_MS || isLoading())) return this.#markBlocked(state, 'start')
     // its user may start it by hand, and it then has all the time again
     runtime.bootWaitSince = undefined
     if (isGone) return this.#leaveToShell(state, next)
-    const isOpen = this.#terminals.shellStreamGetKind(sessionId)
-    return this.#refuse(state, next, isOpen ? NEVER_STARTED : TERMINAL_CLOSED)
+    return this.#refuse(state, next, terminal.kind ? NEVER_STARTED : TERMINAL_CLOSED)
   }
 
   /** A shell gets no task. But the agent may only sleep behind it. */
@@ -285,7 +279,7 @@ export class TaskPump {
     const state = this.#table.peek(sessionId)
     const task = state && currentTask(state)
     if (task?.id !== taskId) return
-    const isOpen = this.#terminals.shellStreamGetKind(sessionId)
+    const isOpen = this.#terminals.terminal(sessionId).kind !== undefined
     this.#abandon(state!, { ...task, held: true }, isOpen ? reason : TERMINAL_CLOSED)
   }
 
@@ -309,7 +303,7 @@ export class TaskPump {
 
     const runtime = this.#table.runtime(sessionId)
     runtime.taskBegunAt = steadyNow()
-    runtime.process = this.#terminals.shellStreamForegroundProcess(sessionId)
+    runtime.process = this.#terminals.terminal(sessionId).foregroundProcess()
     runtime.leftRunning = this.#sensing.agent(sessionId).leftRunning
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
@@ -330,10 +324,10 @@ export class TaskPump {
   }
 
   #arm(sessionId: string, taskId: string): void {
-    const terminal = this.#terminals.shellStreamList().find((info) => info.sessionId === sessionId)
+    const terminal = this.#terminals.terminal(sessionId)
     // the start command may be a script or an alias of the user's
-    const inFront = this.#terminals.shellStreamAgentInFront(sessionId)
-    const agent = CLI_KINDS.find((cli) => cli === inFront) ?? cliKeyFromCommand(terminal?.meta?.cmd ?? '')
+    const inFront = terminal.agentInFront()
+    const agent = CLI_KINDS.find((cli) => cli === inFront) ?? cliKeyFromCommand(terminal.meta?.cmd ?? '')
     this.#sensing.armCliTask(sessionId, taskId, agent)
   }
 
@@ -409,7 +403,7 @@ export class TaskPump {
     const { sessionId } = event
     const state = this.#table.peek(sessionId)
     if (!state || !this.#isFollowed(state)) return
-    if (this.#terminals.shellStreamGetPermMode(sessionId) === 'auto') {
+    if (this.#terminals.terminal(sessionId).permMode === 'auto') {
       this.#table.runtime(sessionId).autoGraceUntil = steadyNow() + AUTO_APPROVE_GRACE_MS
       return
     }

@@ -128,7 +128,7 @@ export class TaskQueue {
   }
 
   taskQueueSessionAlive(sessionId: string): boolean {
-    return this.#terminals.shellStreamGetKind(sessionId) !== undefined
+    return this.#terminals.terminal(sessionId).kind !== undefined
   }
 
   taskQueueAdd(sessionId: string, input: TaskInput): TaskQueueState {
@@ -247,7 +247,7 @@ export class TaskQueue {
 
   #migrateError(sessionId: string, targetId: string, task: TaskItem | undefined): string | undefined {
     if (!targetId || targetId === sessionId) return '目标终端不能是当前终端'
-    const kind = this.#terminals.shellStreamGetKind(targetId)
+    const { kind } = this.#terminals.terminal(targetId)
     if (!kind) return '目标终端已经关闭了'
     if (kind !== 'cli') return '只能迁移到 AI CLI 终端'
     if (!task) return '任务不存在（可能已被删除）'

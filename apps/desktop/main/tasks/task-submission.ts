@@ -59,13 +59,7 @@ export const USER_TYPE_GUARD_MS = 3000
 
 export type SubmissionTerminals = Pick<
   Terminals,
-  | 'shellStreamStdin'
-  | 'shellStreamPaste'
-  | 'shellStreamPasteRead'
-  | 'shellStreamIsPasteLost'
-  | 'shellStreamLastUserStdinAt'
-  | 'shellStreamLineEnd'
-  | 'shellStreamTypedText'
+  'terminal' | 'shellStreamStdin' | 'shellStreamPaste' | 'shellStreamPasteRead'
 >
 
 /** The queue that the tasks come from. */
@@ -154,11 +148,10 @@ export class TaskSubmissions {
     if (!agent.hasUnsentInput) return this.#hasUndrawn(sessionId) ? 'taken' : 'free'
     // our Enter may still be on its way
     if (stage === 'entered') return 'taken'
-    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    const { lastUserStdinAt: typedAt, typedLine } = this.#terminals.terminal(sessionId)
     const pastedAt = this.#lastPastes.get(sessionId) ?? 0
     // whoever has stopped the agent has typed, but no text; otherwise he has fetched the old task himself
-    const isUntouched =
-      typedAt <= pastedAt || (agent.wasStopped && this.#terminals.shellStreamTypedText(sessionId) === '')
+    const isUntouched = typedAt <= pastedAt || (agent.wasStopped && typedLine.text === '')
     if (pastedAt > 0 && isUntouched && isFromPrompt(agent.boxText)) {
       // agents give a prompt back when they are stopped early; once only, as a second Ctrl+C ends them
       this.#lastPastes.delete(sessionId)
@@ -172,7 +165,7 @@ export class TaskSubmissions {
   /** The same for a line that may come while the agent works. */
   inputBoxAtWork(sessionId: string): ReturnType<TaskSubmissions['inputBox']> {
     const agent = this.#sensing.agent(sessionId)
-    const hasTyped = this.#terminals.shellStreamTypedText(sessionId) !== ''
+    const hasTyped = this.#terminals.terminal(sessionId).typedLine.text !== ''
     // nobody knows while the box is being drawn
     if (hasTyped && !agent.hasInputBox) return 'taken'
     return hasTyped && agent.boxText !== '' ? 'draft' : this.inputBox(sessionId)
@@ -180,8 +173,8 @@ export class TaskSubmissions {
 
   /** A busy agent draws letters later, and they stand in its box then. */
   #hasUndrawn(sessionId: string): boolean {
-    if (this.#terminals.shellStreamTypedText(sessionId) === '') return false
-    const typedAt = this.#terminals.shellStreamLastUserStdinAt(sessionId)
+    const { lastUserStdinAt: typedAt, typedLine } = this.#terminals.terminal(sessionId)
+    if (typedLine.text === '') return false
     const drawMs = this.#sensing.agent(sessionId).hasDrawnSince(typedAt) ? SLOW_DRAWING_MS : NO_READER_MS
     return steadyNow() - typedAt < drawMs
   }
@@ -320,7 +313,7 @@ export class TaskSubmissions {
       sentAt: now,
       sentLines: [],
       echoes: countEchoes(this.#sensing.agent(sessionId)),
-      typedText: this.#terminals.shellStreamTypedText(sessionId),
+      typedText: this.#terminals.terminal(sessionId).typedLine.text,
       retries: 0,
     }
     this.#open.set(sessionId, submission)
@@ -339,7 +332,7 @@ export class TaskSubmissions {
       return
     }
     // a box on the screen may still be that of an agent which was killed, and has been started again since
-    if (presence !== 'asleep' && this.#terminals.shellStreamIsPasteLost(sessionId)) {
+    if (presence !== 'asleep' && this.#terminals.terminal(sessionId).isPasteLost) {
       this.#refuse(submission)
       return
     }
@@ -403,7 +396,7 @@ export class TaskSubmissions {
 
   /** What its user has made of the text. */
   #lineEnd({ sessionId, startedAt }: Submission): LineEnd | undefined {
-    return this.#terminals.shellStreamLineEnd(sessionId, startedAt)
+    return this.#terminals.terminal(sessionId).typedLine.endSince(startedAt)
   }
 
   #postpone(submission: Submission): void {
@@ -481,18 +474,18 @@ export class TaskSubmissions {
   }
 
   #hasTyped(submission: Submission): boolean {
-    return this.#terminals.shellStreamLastUserStdinAt(submission.sessionId) > submission.startedAt
+    return this.#terminals.terminal(submission.sessionId).lastUserStdinAt > submission.startedAt
   }
 
   /** The user is still busy with a prompt that came in between, or with a message of his own that Enter would send too. */
   #isTyping(submission: Submission): boolean {
-    const typedAt = this.#terminals.shellStreamLastUserStdinAt(submission.sessionId)
+    const typedAt = this.#terminals.terminal(submission.sessionId).lastUserStdinAt
     return (this.#hasTyped(submission) && steadyNow() - typedAt < USER_TYPE_GUARD_MS) || this.#hasLetters(submission)
   }
 
   /** Beside the task's text stands something that the user has written: since then, or before, and was drawn only now. */
   #hasLetters(submission: Submission): boolean {
-    const text = this.#terminals.shellStreamTypedText(submission.sessionId)
+    const { text } = this.#terminals.terminal(submission.sessionId).typedLine
     const agent = this.#agent(submission)
     // a text that fills the pane leaves no edge of the box there
     const mayStand = !agent.hasInputBox || agent.hasUnsentInput

@@ -1,7 +1,7 @@
+import type { IPty } from '@lydell/node-pty'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { foregroundProgram, lineForKeys } from './foreground-program.ts'
 import { HeldShells } from './held-shells.ts'
-import type { Session } from './session-table.ts'
 
 vi.mock('./foreground-program.ts', async (original) => ({
   ...(await original<typeof import('./foreground-program.ts')>()),
@@ -12,7 +12,7 @@ vi.mock('./foreground-program.ts', async (original) => ({
 const awake = { group: '7', agent: '7', inFront: 'awake', behind: [] } as const
 const asleep = { ...awake, inFront: 'asleep' } as const
 const discard = vi.fn()
-const session = { id: 'a', pty: { pid: 1 }, writer: { discard } } as unknown as Session
+const shellsOfTerminal = () => new HeldShells({ pid: 1 } as IPty, { discard })
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -29,17 +29,17 @@ test.each([
   ['has ended', 'claude', 'gone'],
   ['was killed, and takes its time to go', 'bash', 'awake'],
 ] as const)('a shell that is let go gets no unread text of an agent that %s', (_, program, inFront) => {
-  const shells = new HeldShells()
-  shells.hold(session)
+  const shells = shellsOfTerminal()
+  shells.hold()
   vi.mocked(foregroundProgram).mockReturnValue(program)
   vi.mocked(lineForKeys).mockReturnValue({ ...awake, inFront })
-  shells.release('a')
+  shells.release()
   expect(discard).toHaveBeenCalledOnce()
-  expect(shells.isLost('a')).toBe(true)
+  expect(shells.isLost).toBe(true)
 })
 
 test('a text stays while a busy system doesn’t say who has the keyboard, and goes with the agent', () => {
-  new HeldShells().hold(session)
+  shellsOfTerminal().hold()
   vi.mocked(lineForKeys).mockReturnValue(undefined)
   vi.advanceTimersByTime(5000)
   expect(discard).not.toHaveBeenCalled()
@@ -61,12 +61,12 @@ test('no shell sees the one inside it stop, or it would take the keyboard from t
     return new Set(signals.splice(0))
   }
   stands()
-  const shells = new HeldShells()
-  shells.hold(session)
+  const shells = shellsOfTerminal()
+  shells.hold()
   expect(stands(), 'a busy machine takes its time to stop one').toEqual(new Set(['SIGSTOP 11']))
   expect(stands(11)).toEqual(new Set(['SIGSTOP 12']))
   expect(stands(11, 12)).toEqual(new Set())
-  shells.release('a')
+  shells.release()
   expect(signals).toEqual(['SIGCONT 12', 'SIGCONT 11'])
 })
 
@@ -75,11 +75,11 @@ test.each([
   ['whose terminal the user finds frozen', '', 'fg\r', true],
   ['that merely stands still', '', 'letters', false],
 ])('an agent %s leaves the terminal to its shell: %j, %j', (_, before, after, isLeft) => {
-  const shells = new HeldShells()
-  shells.keyCame('a', before)
-  shells.hold(session)
+  const shells = shellsOfTerminal()
+  shells.keyCame(before)
+  shells.hold()
   vi.mocked(lineForKeys).mockReturnValue(asleep)
-  shells.keyCame('a', after)
+  shells.keyCame(after)
   vi.advanceTimersByTime(5000)
   expect(discard).toHaveBeenCalledTimes(isLeft ? 1 : 0)
 })

@@ -1,8 +1,7 @@
 import { closeSync, readSync } from 'node:fs'
 import type { IPty } from '@lydell/node-pty'
 import { foregroundProgram, isShell, lineForKeys } from './foreground-program.ts'
-import { openProgramSide } from './paced-writer.ts'
-import type { Session } from './session-table.ts'
+import { openProgramSide, type PacedWriter } from './paced-writer.ts'
 
 const CTRL_Z = '\x1a'
 /** Enter, Ctrl+C: what is pressed in a terminal that doesn't answer. */
@@ -13,7 +12,6 @@ const LOOK_MS = 300
 const STOP_MS = 20
 
 interface HeldText {
-  readonly session: Session
   /** Which programs had the keyboard when it was written. */
   readonly group: string
   /** Outermost first. */
@@ -26,60 +24,58 @@ interface HeldText {
  * the text, and many shells would run it line by line. So the shells behind an agent stand still until it has read a text.
  */
 export class HeldShells {
-  readonly #held = new Map<string, HeldText>()
-  /** Terminals whose last text nobody has read. */
-  readonly #lost = new Set<string>()
+  readonly #pty: IPty
+  readonly #writer: Pick<PacedWriter, 'discard'>
+  #held: HeldText | undefined
+  #isLost = false
   /**
-   * Where the user wants his shell back when the agent falls asleep. A slow one reads an earlier Ctrl+Z only now. One that
-   * merely stands still will read the text later.
+   * The user wants his shell back when the agent falls asleep. A slow one reads an earlier Ctrl+Z only now. One that merely
+   * stands still will read the text later.
    */
-  readonly #sentToSleep = new Set<string>()
+  #isSentToSleep = false
+
+  constructor(pty: IPty, writer: Pick<PacedWriter, 'discard'>) {
+    this.#pty = pty
+    this.#writer = writer
+  }
+
+  /** Nobody has read the last text. The agent may have been started again since, and has an input box. */
+  get isLost(): boolean {
+    return this.#isLost
+  }
 
   /** Call it right before the text is written. */
-  hold(session: Session): void {
-    this.release(session.id)
-    this.#lost.delete(session.id)
-    const line = lineForKeys(session.pty.pid)
+  hold(): void {
+    this.release()
+    this.#isLost = false
+    const line = lineForKeys(this.#pty.pid)
     if (!line) return
     // known from now on, though the inner ones stand still only in a moment
     const shells = new Set(line.behind.flatMap(({ pid, isStill }) => (isStill ? [] : [pid])))
-    const held: HeldText = { session, group: line.group, shells }
-    this.#held.set(session.id, held)
-    this.#look(held, line)
+    this.#held = { group: line.group, shells }
+    this.#look(this.#held, line)
   }
 
-  keyCame(sessionId: string, key: string): void {
-    if (key.includes(CTRL_Z) || (this.#held.has(sessionId) && CALLS_SHELL.test(key))) this.#sentToSleep.add(sessionId)
+  keyCame(key: string): void {
+    if (key.includes(CTRL_Z) || (this.#held && CALLS_SHELL.test(key))) this.#isSentToSleep = true
   }
 
   /** The text is read, or whoever has written it waits no more. */
-  release(sessionId: string): void {
-    const held = this.#held.get(sessionId)
+  release(): void {
+    const held = this.#held
     if (!held) return
-    const { pid } = held.session.pty
+    const { pid } = this.#pty
     // a big program takes its time to go when it is killed
     const isAtShell = isShell(foregroundProgram(pid) ?? '')
     this.#end(held, isAtShell || this.#isLeft(held, lineForKeys(pid, held.shells)))
   }
 
-  /** The agent may have been started again since, and has an input box. */
-  isLost(sessionId: string): boolean {
-    return this.#lost.has(sessionId)
-  }
-
   /** The terminal ends, or this application. */
-  discard(sessionId: string): void {
-    const held = this.#held.get(sessionId)
-    if (held) this.#end(held, true)
-    this.#sentToSleep.delete(sessionId)
-    this.#lost.delete(sessionId)
-  }
-
   dispose(): void {
-    for (const sessionId of [...this.#held.keys()]) this.discard(sessionId)
+    if (this.#held) this.#end(this.#held, true)
   }
 
-  #look(held: HeldText, line = lineForKeys(held.session.pty.pid, held.shells)): void {
+  #look(held: HeldText, line = lineForKeys(this.#pty.pid, held.shells)): void {
     if (this.#isLeft(held, line)) {
       this.#end(held, true)
       return
@@ -92,21 +88,21 @@ export class HeldShells {
   }
 
   /** Whoever the text was written for has ended, or sleeps behind its shell. */
-  #isLeft({ session, group }: HeldText, line: ReturnType<typeof lineForKeys>): boolean {
+  #isLeft({ group }: HeldText, line: ReturnType<typeof lineForKeys>): boolean {
     // a busy system may not say it in time, and a terminal that has ended is told of elsewhere
     if (!line) return false
     const isGone = line.group !== group || line.inFront === 'gone'
-    return isGone || (line.inFront === 'asleep' && this.#sentToSleep.has(session.id))
+    return isGone || (line.inFront === 'asleep' && this.#isSentToSleep)
   }
 
-  #end({ session, shells, timer }: HeldText, isUnread: boolean): void {
+  #end({ shells, timer }: HeldText, isUnread: boolean): void {
     if (isUnread) {
-      session.writer.discard()
-      discardUnread(session.pty)
-      this.#lost.add(session.id)
+      this.#writer.discard()
+      discardUnread(this.#pty)
+      this.#isLost = true
     }
-    this.#held.delete(session.id)
-    this.#sentToSleep.delete(session.id)
+    this.#held = undefined
+    this.#isSentToSleep = false
     clearTimeout(timer)
     // a shell that sees the one inside it stand still would take the keyboard
     for (const pid of [...shells].toReversed()) sendSignal(pid, 'SIGCONT')

@@ -3,7 +3,6 @@ import {
   cutText,
   DEFAULT_IDLE_TIMEOUT_MS,
   makeId,
-  type PermMode,
   type PublicTerminalMeta,
   type TerminalCreated,
   type TerminalKind,
@@ -15,10 +14,11 @@ import type { IPty } from '@lydell/node-pty'
 import { steadyNow } from '../kit/clock.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { ResumeFallback } from './cli-first-run.ts'
+import type { HeldShells } from './held-shells.ts'
 import type { PacedWriter } from './paced-writer.ts'
 import type { ProvidedCommand } from './session-provider.ts'
 import type { SshLogin } from './ssh-login.ts'
-import type { ScreenWatch, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
+import type { ScreenWatch, Terminal, TerminalEndSnapshot, TerminalOwner } from './terminals.ts'
 import type { TypedLine } from './typed-line.ts'
 import type { WindowFeed } from './window-feed.ts'
 
@@ -30,56 +30,43 @@ const BUSY_WINDOW_MS = 2000
 
 const GROUP_LENGTH = 60
 
-/** With the password, which never leaves this record. */
+/** With the password, which only the login gets. */
 export type TerminalMeta = PublicTerminalMeta & { readonly password?: string; readonly keyPath?: string }
 
-/** One live terminal. */
-export interface Session {
+/** One live terminal, with its program and its window. */
+export interface Session extends Terminal {
   readonly id: string
   readonly pty: IPty
   readonly writer: PacedWriter
+  readonly heldShells: HeldShells
   readonly ssh?: SshLogin
   readonly owner: TerminalOwner
   readonly window: WindowFeed
-  readonly cwd: string
   readonly kind: TerminalKind
-  readonly meta?: TerminalMeta
   readonly hidden: boolean
-  readonly createdAt: number
   /** What its agent was started with when the terminal opened. */
   readonly started: Pick<ProvidedCommand, 'providerId' | 'effectiveProviderId'>
   providerId: string | null
-  effectiveProviderId: string | null
   /** Its agent has no provider of its own: it goes along with whatever is switched on. */
   goesAlong: boolean
   /** Its agent's command line has shown with which settings it runs. */
   namesSettings?: boolean | undefined
-  label: string
-  permMode: PermMode
   idleTimeoutMs: number
-  doneNotify: boolean
   group?: string
   presetId?: string
-  projectId?: string
   cols: number
   rows: number
   lastActivity: number
   lastOutputAt?: number
   /** When it was last made to draw again, as it had stopped at work. */
   wokenAt?: number
-  /** 0: never. */
-  lastUserStdinAt: number
-  /** What its user has written and not sent yet. */
   typedLine: TypedLine
   /** While its agent begins to go on with a conversation. */
   resumeFallback?: ResumeFallback
   activeMs: number
   /** In UTF-16 code units. */
   outputBytes: number
-  lastTaskSummary?: string
   exitReason?: 'timeout'
-  /** The command that it was opened for isn't typed yet. */
-  isOpening?: boolean
   /** Closed on purpose: whatever it still prints is of no interest to those who read its screen. */
   isKilled: boolean
 }
@@ -154,7 +141,7 @@ export function profileOf(session: Session): TerminalProfile {
     kind: session.kind,
     cwd: session.cwd,
     label: session.label,
-    ...optional('meta', publicMeta(session.meta)),
+    ...optional('meta', session.meta),
     ...optional('group', session.group),
     ...optional('lastTaskSummary', session.lastTaskSummary),
     createdAt: session.createdAt,
@@ -169,7 +156,7 @@ export function createdNotice(session: Session): TerminalCreated {
     cols: session.cols,
     rows: session.rows,
     kind: session.kind,
-    ...optional('meta', publicMeta(session.meta)),
+    ...optional('meta', session.meta),
     permMode: session.permMode,
     idleTimeoutMs: session.idleTimeoutMs,
     doneNotify: session.doneNotify,
@@ -210,7 +197,7 @@ export function endSnapshot(session: Session, endedAt: number, exitCode: number)
 }
 
 /** What may leave the main process. */
-function publicMeta(meta: TerminalMeta | undefined): PublicTerminalMeta | undefined {
+export function publicMeta(meta: TerminalMeta | undefined): PublicTerminalMeta | undefined {
   if (!meta) return undefined
   return {
     ...optional('host', meta.host),

@@ -153,7 +153,7 @@ test('a paste of hundreds of kilobytes arrives whole, and keys wait behind it', 
   const bridge = makeBridge()
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, {})
   await typed(bridge, sessionId, 'stty raw -echo; head -c 300001 | md5sum; stty sane\r')
-  await until(() => expect(bridge.shellStreamForegroundProgram(sessionId)).not.toMatch(/bash$/))
+  await until(() => expect(bridge.terminal(sessionId).foregroundProgram()).not.toMatch(/bash$/))
   const text = Array.from({ length: 100_000 }, (_, index) => '一'.charCodeAt(0) + (index % 5000))
   const paste = String.fromCharCode(...text.slice(0, 50_000)) + String.fromCharCode(...text.slice(50_000))
   bridge.shellStreamStdin(sessionId, paste, 'test')
@@ -321,7 +321,7 @@ test('silence alone closes no terminal in which something still runs', async () 
   writeFileSync(join(folder, 'codex'), 'sleep 99 & echo ready; wait')
   closed.push(await open('bash ./codex\r', { meta: { cmd: 'codex' } }))
   await until(() => expect(outputOf(closed.at(-1)!)).toContain('ready'))
-  await until(() => expect(bridge.shellStreamForegroundProgram(kept[0]!)).toMatch(/sleep$/))
+  await until(() => expect(bridge.terminal(kept[0]!).foregroundProgram()).toMatch(/sleep$/))
   now += 31 * 60 * 1000
   vi.advanceTimersByTime(5 * 60 * 1000)
   vi.useRealTimers()
@@ -338,12 +338,12 @@ test('what a terminal view answers by itself is not typing', async () => {
   const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', shellBin: 'cat' })
   bridge.shellStreamUserInput(sessionId, '\x1b]11;rgb:1e1e/1e1e/1e1e\x1b\\')
   bridge.shellStreamUserInput(sessionId, '\x1b[I')
-  expect(bridge.shellStreamLastUserStdinAt(sessionId)).toBe(0)
+  expect(bridge.terminal(sessionId).lastUserStdinAt).toBe(0)
   expect(noteUserInput).not.toHaveBeenCalled()
   bridge.shellStreamUserInput(sessionId, 'fix it\r')
-  expect(bridge.shellStreamLastUserStdinAt(sessionId)).toBeGreaterThan(0)
+  expect(bridge.terminal(sessionId).lastUserStdinAt).toBeGreaterThan(0)
   expect(instructions).toEqual(['fix it'])
-  await until(() => expect(bridge.shellStreamGetTaskSummary(sessionId)).toBe('FIX IT'))
+  await until(() => expect(bridge.terminal(sessionId).lastTaskSummary).toBe('FIX IT'))
 })
 
 test('what answers a question goes there at once, and belongs to no instruction', () => {
@@ -379,7 +379,7 @@ test('agents get their switches, their provider and the way to report back', asy
   const bridge = makeBridge({ providers, environment: { PATH: path, HOME: home, MY_API_KEY: 'secret' } })
   const toldOf: unknown[] = []
   bridge.sessionCreatedSubscribers.add(({ sessionId }) => {
-    toldOf.push(bridge.shellStreamList().find((info) => info.sessionId === sessionId)?.effectiveProviderId)
+    toldOf.push(bridge.terminal(sessionId).effectiveProviderId)
   })
   const start = (initialCommand: string, providerId: string, replaces?: string) =>
     bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand, providerId, ...(replaces && { replaces }) })
@@ -505,10 +505,10 @@ test('the command that a terminal was opened for reaches no question of the shel
   await until(() => expect(outputOf(asked)).toBe('key: '))
   await new Promise((resolve) => setTimeout(resolve, 1500))
   expect(outputOf(asked)).toBe('key: ')
-  expect(bridge.shellStreamIsOpening(asked)).toBe(true)
+  expect(bridge.terminal(asked).isOpening).toBe(true)
   bridge.shellStreamUserInput(asked, 'secret\r')
   await until(() => expect(outputOf(asked)).toMatch(/\[secret\].*codex\s+welcome/s))
-  expect(bridge.shellStreamIsOpening(asked)).toBe(false)
+  expect(bridge.terminal(asked).isOpening).toBe(false)
   expect(outputOf(impatient)).toMatch(/codex\s+welcome\s+$/)
 })
 
@@ -521,7 +521,7 @@ test.skipIf(process.platform === 'win32')(
     const { sessionId } = bridge.shellStreamSpawn(owner, folder, { kind: 'cli', initialCommand: 'claude' })
     bridge.shellStreamUserInput(sessionId, 'fix')
     await until(() => expect(outputOf(sessionId)).toMatch(/claude\s+welcome/))
-    expect(bridge.shellStreamTypedText(sessionId)).toBe('')
+    expect(bridge.terminal(sessionId).typedLine.text).toBe('')
   },
 )
 
@@ -537,11 +537,11 @@ test('what a program has read is no begun line of the shell; what was typed ahea
   await type('echo pager; read -rsn1; echo left\r', /pager\s+$/)
   await type('q', /left\s+» $/)
   await settled()
-  expect(bridge.shellStreamHasBegunLine(sessionId)).toBe(false)
+  expect(bridge.terminal(sessionId).typedLine.isBegun).toBe(false)
   await type('echo slow; sleep 1\r', /slow\s+$/)
   await type('echo ah', /» echo ah$/)
   await settled()
-  expect(bridge.shellStreamHasBegunLine(sessionId)).toBe(true)
+  expect(bridge.terminal(sessionId).typedLine.isBegun).toBe(true)
 })
 
 test('a password that another program asks for is no instruction', async () => {
@@ -637,7 +637,7 @@ test('a text that an agent has not read when it ends or falls asleep is run by n
   const { sessionId } = bridge.shellStreamSpawn(owner, '~', { kind: 'cli', shellBin: '/bin/sh' })
   const text = Array.from({ length: 500 }, (_, i) => `touch ran-${i}`).join('\n')
   const isAtShell = () =>
-    until(() => expect(bridge.shellStreamForegroundProgram(sessionId)).toMatch(/^(?:\/bin\/)?sh$/))
+    until(() => expect(bridge.terminal(sessionId).foregroundProgram()).toMatch(/^(?:\/bin\/)?sh$/))
   for (const [end, agent, start] of [
     ['killed', 'sleep 701', 'exec sleep 701'],
     ['asleep', 'sleep 702', 'exec sleep 702'],

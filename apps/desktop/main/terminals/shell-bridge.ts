@@ -11,7 +11,6 @@ import {
   PASTE_START,
   type PermMode,
   stripControlSequences,
-  type TerminalKind,
   type TerminalSessionInfo,
   type TerminalSessionStats,
   type TerminalSpawnAnswer,
@@ -27,16 +26,9 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import { endTreesNow, killTree } from '../kit/process-tree.ts'
 import { goingOn } from './agent-command.ts'
-import {
-  activityInFront,
-  agentInFront,
-  hasSettingsFromHere,
-  hasSleepingAgent,
-  openConversation,
-} from './agent-in-front.ts'
+import { hasSettingsFromHere, openConversation } from './agent-in-front.ts'
 import { ForcedRedraws } from './forced-redraws.ts'
-import { foregroundProgram, isShell, lineForKeys, worksBehind } from './foreground-program.ts'
-import { HeldShells } from './held-shells.ts'
+import { isShell, worksBehind } from './foreground-program.ts'
 import { EndedTerminals, IdleReaper, idleNotice } from './idle-reaper.ts'
 import { typeInitialCommand } from './initial-command.ts'
 import { OutputJoiner } from './output-joiner.ts'
@@ -57,17 +49,17 @@ import { StallWatchdog } from './stall-watchdog.ts'
 import { type SessionSurroundings, startSession } from './start-session.ts'
 import { TaskLabels } from './task-labels.ts'
 import type { TermTape } from './term-tape.ts'
-import type {
-  AgentInFront,
-  EndedTerminal,
-  ProgramActivity,
-  ScreenWatch,
-  SpawnOptions,
-  TerminalEndSnapshot,
-  TerminalOwner,
-  Terminals,
+import {
+  type EndedTerminal,
+  NO_TERMINAL,
+  type ScreenWatch,
+  type SpawnOptions,
+  type Terminal,
+  type TerminalEndSnapshot,
+  type TerminalOwner,
+  type Terminals,
 } from './terminals.ts'
-import { type LineEnd, SHORTEST_INSTRUCTION, TAKES_PASTES } from './typed-line.ts'
+import { SHORTEST_INSTRUCTION, TAKES_PASTES } from './typed-line.ts'
 import { noteWrittenKeys } from './written-keys.ts'
 
 const log = logOf('Shell')
@@ -111,7 +103,6 @@ export class ShellBridge implements Terminals {
   readonly #reaper: IdleReaper
   readonly #watchdog: StallWatchdog
   readonly #redraws: ForcedRedraws
-  readonly #heldShells = new HeldShells()
   readonly #labels = new TaskLabels((sessionId, label) => this.shellStreamSetTaskSummary(sessionId, label))
   /** Which preset each terminal came from, as the terminal page last said. */
   #presetOf: Readonly<Record<string, string>> = {}
@@ -136,12 +127,12 @@ export class ShellBridge implements Terminals {
   dispose(): void {
     this.#reaper.dispose()
     this.#watchdog.dispose()
-    this.#heldShells.dispose()
     this.#isOver = true
     const sessions = this.#sessions.live()
     for (const session of sessions) {
       session.isKilled = true
       session.resumeFallback?.dispose()
+      session.heldShells.dispose()
       session.writer.close()
     }
     endTreesNow(sessions.map(({ pty }) => pty.pid))
@@ -259,7 +250,7 @@ export class ShellBridge implements Terminals {
     this.#options.screens.unwatch(session.id)
     session.resumeFallback?.dispose()
     this.#redraws.forget(session.id)
-    this.#heldShells.discard(session.id)
+    session.heldShells.dispose()
   }
 
   shellStreamKill(sessionId: string): boolean {
@@ -311,7 +302,7 @@ export class ShellBridge implements Terminals {
     // one that asks can't go on before somebody answers, perhaps only the next morning
     if (!isAtRest || leftRunning) return true
     if (kind === 'ssh') return !hidden && !isRemotePrompt(tapes.readTapeTail(id) ?? '')
-    const agent = this.shellStreamAgentInFront(id)
+    const agent = session.agentInFront()
     const isAgentAtRest = agent === 'unknown' ? state === 'idle' : agent !== 'no'
     return !(isAgentAtRest || this.#isAtShell(session)) || worksBehind(pty.pid)
   }
@@ -361,7 +352,7 @@ export class ShellBridge implements Terminals {
     this.#sessions.noteActivity(session)
     session.lastUserStdinAt = steadyNow()
     session.ssh?.userTyped()
-    this.#heldShells.keyCame(session.id, data)
+    session.heldShells.keyCame(data)
     const { screens } = this.#options
     screens.noteUserInput(session.id, data)
     if (session.kind === 'cli' && screens.agent(session.id).hasDialog) return
@@ -377,13 +368,13 @@ export class ShellBridge implements Terminals {
    */
   #isToldAgent(session: Session): boolean {
     if (this.#isAtShell(session)) return false
-    return this.#options.screens.agent(session.id).hasInputBox || this.shellStreamAgentInFront(session.id) === 'yes'
+    return this.#options.screens.agent(session.id).hasInputBox || session.agentInFront() === 'yes'
   }
 
   /** No agent runs. Shell prompts come in all forms, so the system is asked first. */
-  #isAtShell({ id }: Session): boolean {
-    const program = this.shellStreamForegroundProgram(id)
-    return program === undefined ? this.#options.screens.agent(id).isAtShell : isShell(program)
+  #isAtShell(session: Session): boolean {
+    const program = session.foregroundProgram()
+    return program === undefined ? this.#options.screens.agent(session.id).isAtShell : isShell(program)
   }
 
   shellStreamRunCommand(sessionId: string, command: string): boolean {
@@ -397,7 +388,7 @@ export class ShellBridge implements Terminals {
       return true
     }
     this.#options.screens.noteUserInput(sessionId, command)
-    this.#heldShells.hold(session)
+    session.heldShells.hold()
     this.#writeInto(session, command, 'command that the user chose')
     return true
   }
@@ -413,18 +404,14 @@ export class ShellBridge implements Terminals {
   shellStreamPaste(sessionId: string, text: string, reason: string): boolean {
     const session = this.#sessions.get(sessionId)
     if (!session) return false
-    this.#heldShells.hold(session)
+    session.heldShells.hold()
     if (!this.#isAtShell(session)) return this.shellStreamStdin(sessionId, PASTE_START + text + PASTE_END, reason)
-    this.#heldShells.release(sessionId)
+    session.heldShells.release()
     return false
   }
 
   shellStreamPasteRead(sessionId: string): void {
-    this.#heldShells.release(sessionId)
-  }
-
-  shellStreamIsPasteLost(sessionId: string): boolean {
-    return this.#heldShells.isLost(sessionId)
+    this.#sessions.get(sessionId)?.heldShells.release()
   }
 
   #writeInto(session: Session, data: string, reason: string): void {
@@ -479,6 +466,11 @@ export class ShellBridge implements Terminals {
 
   // The table
 
+  terminal(sessionId: string): Readonly<Terminal> {
+    const lastUserStdinAt = this.#ended.get(sessionId)?.lastUserStdinAt ?? 0
+    return this.#sessions.get(sessionId) ?? { ...NO_TERMINAL, lastUserStdinAt }
+  }
+
   shellStreamList(): TerminalSessionInfo[] {
     const now = steadyNow()
     return this.#sessions.live().map((session) => describeSession(session, now, this.#options.screens))
@@ -487,56 +479,6 @@ export class ShellBridge implements Terminals {
   shellStreamGetStats(sessionId: string): TerminalSessionStats | null {
     const session = this.#sessions.get(sessionId)
     return session ? { ...this.#sessions.stats(session), now: Date.now() } : null
-  }
-
-  shellStreamListByProject(projectId: string): Pick<TerminalSessionInfo, 'sessionId' | 'kind' | 'presetId'>[] {
-    if (!projectId) return []
-    return this.#sessions
-      .live()
-      .filter((session) => session.projectId === projectId)
-      .map(({ id, kind, presetId }) => ({ sessionId: id, kind, ...optional('presetId', presetId) }))
-  }
-
-  shellStreamGetPermMode(sessionId: string): PermMode {
-    return this.#sessions.get(sessionId)?.permMode || 'confirm'
-  }
-
-  shellStreamGetDoneNotify(sessionId: string): boolean {
-    return this.#sessions.get(sessionId)?.doneNotify ?? true
-  }
-
-  shellStreamGetKind(sessionId: string): TerminalKind | undefined {
-    return this.#sessions.get(sessionId)?.kind
-  }
-
-  shellStreamGetTaskSummary(sessionId: string): string | undefined {
-    return this.#sessions.get(sessionId)?.lastTaskSummary
-  }
-
-  shellStreamLastUserStdinAt(sessionId: string): number {
-    return (this.#sessions.get(sessionId) ?? this.#ended.get(sessionId))?.lastUserStdinAt ?? 0
-  }
-
-  shellStreamLineEnd(sessionId: string, since: number): LineEnd | undefined {
-    return this.#sessions.get(sessionId)?.typedLine.endSince(since)
-  }
-
-  shellStreamTypedText(sessionId: string): string {
-    return this.#sessions.get(sessionId)?.typedLine.text ?? ''
-  }
-
-  shellStreamHasBegunLine(sessionId: string): boolean {
-    return this.#sessions.get(sessionId)?.typedLine.isBegun ?? false
-  }
-
-  shellStreamForegroundProgram(sessionId: string): string | undefined {
-    const session = this.#sessions.get(sessionId)
-    return session && foregroundProgram(session.pty.pid)
-  }
-
-  shellStreamForegroundProcess(sessionId: string): string | undefined {
-    const session = this.#sessions.get(sessionId)
-    return session && lineForKeys(session.pty.pid)?.agent
   }
 
   /** The one that its agent has open now, where that can be seen, or else the last one that it has reported. */
@@ -554,10 +496,10 @@ export class ShellBridge implements Terminals {
   }
 
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[] {
-    const followers = this.#sessions.live().filter(({ id, goesAlong, meta }) => {
-      if (!goesAlong) return false
-      const inFront = this.shellStreamAgentInFront(id)
-      return inFront === cli || (inFront !== 'no' && cliKeyFromCommand(meta?.cmd ?? '') === cli)
+    const followers = this.#sessions.live().filter((session) => {
+      if (!session.goesAlong) return false
+      const inFront = session.agentInFront()
+      return inFront === cli || (inFront !== 'no' && cliKeyFromCommand(session.meta?.cmd ?? '') === cli)
     })
     for (const session of followers) session.effectiveProviderId = keptId
     return followers.map(({ label }) => label)
@@ -583,15 +525,10 @@ export class ShellBridge implements Terminals {
     })
   }
 
-  shellStreamAgentInFront(sessionId: string): AgentInFront {
-    const session = this.#sessions.get(sessionId)
-    return session ? agentInFront(session.pty.pid, session.meta?.cmd) : 'no'
-  }
-
   shellStreamReadableFile(sessionId: string, file: string): string {
     const session = this.#sessions.get(sessionId)
     if (!session) return file
-    const inFront = this.shellStreamAgentInFront(sessionId)
+    const inFront = session.agentInFront()
     const cli = CLI_KINDS.find((kind) => kind === inFront) ?? cliKeyFromCommand(session.meta?.cmd ?? '')
     try {
       return (cli && AGENT_OF[cli].readableFile?.(file, session.cwd, this.#options)) ?? file
@@ -599,20 +536,6 @@ export class ShellBridge implements Terminals {
       log.warn('copying a file for the agent failed:', error)
       return file
     }
-  }
-
-  async shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined> {
-    const session = this.#sessions.get(sessionId)
-    return session && activityInFront(session.pty.pid, session.meta?.cmd)
-  }
-
-  shellStreamIsOpening(sessionId: string): boolean {
-    return this.#sessions.get(sessionId)?.isOpening === true
-  }
-
-  shellStreamHasSleepingAgent(sessionId: string): boolean {
-    const session = this.#sessions.get(sessionId)
-    return session !== undefined && hasSleepingAgent(session.pty.pid, session.meta?.cmd)
   }
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean {

@@ -4,10 +4,21 @@ import { sendTo } from '../host/send.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
+import { activityInFront, agentInFront, hasSleepingAgent } from './agent-in-front.ts'
+import { foregroundProgram, lineForKeys } from './foreground-program.ts'
+import { HeldShells } from './held-shells.ts'
 import { keyReading } from './key-reading.ts'
 import { PacedWriter } from './paced-writer.ts'
 import type { ProvidedCommand } from './session-provider.ts'
-import { defaultLabel, makeSessionId, normalGroup, normalIdleTimeout, optional, type Session } from './session-table.ts'
+import {
+  defaultLabel,
+  makeSessionId,
+  normalGroup,
+  normalIdleTimeout,
+  optional,
+  publicMeta,
+  type Session,
+} from './session-table.ts'
 import { platformShell } from './spawn-shell.ts'
 import { SshLogin } from './ssh-login.ts'
 import { FOLDER_VARIABLE, SETTINGS_VARIABLE } from './start-line.ts'
@@ -54,11 +65,15 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
   const rows = options.rows ?? DEFAULT_ROWS
   const env = environmentFor(kind, id, folder, surroundings, settings?.file)
   const { file, args } = platformShell(options, process.platform, env)
+  const meta = publicMeta(options.meta)
   const pty = spawn(...withOwnHandles(file, args), { name: env.TERM, cols, rows, cwd: folder || home, env })
+  const writer = new PacedWriter(pty, id, () => session.outputBytes)
+  const heldShells = new HeldShells(pty, writer)
   const session: Session = {
     id,
     pty,
-    writer: new PacedWriter(pty, id, () => session.outputBytes),
+    writer,
+    heldShells,
     ...(kind === 'ssh' && {
       ssh: new SshLogin({
         sessionId: id,
@@ -67,7 +82,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
         ...optional('password', options.meta?.password),
         ...optional('keyPath', options.meta?.keyPath),
         ...optional('initialCommand', command || undefined),
-        write: (data) => session.writer.writeNow(data),
+        write: (data) => writer.writeNow(data),
         keyReading: () => keyReading(pty),
       }),
     }),
@@ -75,7 +90,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     window: new WindowFeed(owner, (data) => sendTo(owner, 'onShellStdout', { sessionId: id, data })),
     cwd: folder,
     kind,
-    ...optional('meta', options.meta),
+    ...optional('meta', meta),
     hidden: options.hidden === true,
     createdAt: now,
     started: { providerId, effectiveProviderId },
@@ -94,9 +109,18 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     lastActivity: steadyNow(),
     lastUserStdinAt: 0,
     typedLine: new TypedLine(),
+    isOpening: false,
     activeMs: 0,
     outputBytes: 0,
     isKilled: false,
+    get isPasteLost() {
+      return heldShells.isLost
+    },
+    agentInFront: () => agentInFront(pty.pid, meta?.cmd),
+    foregroundProgram: () => foregroundProgram(pty.pid),
+    foregroundProcess: () => lineForKeys(pty.pid)?.agent,
+    hasSleepingAgent: () => hasSleepingAgent(pty.pid, meta?.cmd),
+    activityInFront: () => activityInFront(pty.pid, meta?.cmd),
   }
   return { session, env }
 }

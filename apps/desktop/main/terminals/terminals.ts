@@ -2,6 +2,7 @@ import type {
   CliIdleState,
   CliKind,
   PermMode,
+  PublicTerminalMeta,
   TerminalKind,
   TerminalProfile,
   TerminalSessionInfo,
@@ -10,7 +11,7 @@ import type {
   TerminalSpawnRequest,
 } from '@kelvaron/shared'
 import type { Listeners } from '../kit/listeners.ts'
-import type { LineEnd } from './typed-line.ts'
+import type { TypedLine } from './typed-line.ts'
 
 /** The window that a terminal belongs to, as far as terminals know windows. */
 export interface TerminalOwner {
@@ -54,6 +55,61 @@ export interface ProgramActivity {
   readonly isAtRest: boolean
   /** How long they have kept a processor busy since they were started. */
   readonly workMs: number
+}
+
+/** What there is to know of one terminal. Its own room changes it at any time: who has waited asks for it anew. */
+export interface Terminal {
+  /** Nothing: it has ended. */
+  readonly kind?: TerminalKind
+  readonly cwd: string
+  readonly meta?: PublicTerminalMeta
+  readonly createdAt: number
+  label: string
+  permMode: PermMode
+  doneNotify: boolean
+  projectId?: string
+  effectiveProviderId: string | null
+  lastTaskSummary?: string
+  /** By the steady clock; 0: never. Also of one that was closed for idleness. */
+  lastUserStdinAt: number
+  /** What its user has written and not sent yet. */
+  readonly typedLine: Pick<TypedLine, 'text' | 'isBegun' | 'endSince'>
+  /** Its shell still reads its start files: what it was opened for isn't typed yet. */
+  isOpening: boolean
+  /** Whoever the last paste was written for ended or fell asleep before it was read, and it was taken away. */
+  readonly isPasteLost: boolean
+
+  // For these the system is asked, and some take long to answer
+
+  /** Whether an agent gets the keys that are written now. */
+  agentInFront(): AgentInFront
+  /** Linux and macOS name the program in front; elsewhere there is no answer. */
+  foregroundProgram(): string | undefined
+  /** The number of the agent in front: one that was started again has another. Nothing where none can be seen. */
+  foregroundProcess(): string | undefined
+  /** The agent is stopped, mostly by its user's Ctrl+Z, and reads nothing. */
+  hasSleepingAgent(): boolean
+  /** Nothing where the system can't tell, as with an agent on another machine. */
+  activityInFront(): Promise<ProgramActivity | undefined>
+}
+
+/** What there is to know of one that has ended, or never was. */
+export const NO_TERMINAL: Readonly<Terminal> = {
+  cwd: '',
+  createdAt: 0,
+  label: '',
+  permMode: 'confirm',
+  doneNotify: true,
+  effectiveProviderId: null,
+  lastUserStdinAt: 0,
+  typedLine: { text: '', isBegun: false, endSince: () => undefined },
+  isOpening: false,
+  isPasteLost: false,
+  agentInFront: () => 'no',
+  foregroundProgram: () => undefined,
+  foregroundProcess: () => undefined,
+  hasSleepingAgent: () => false,
+  activityInFront: async () => undefined,
 }
 
 /** The program is already chosen here; `resolveSpawnShell` does that for a request. */
@@ -118,35 +174,11 @@ export interface Terminals {
   spawnFromRequest(owner: TerminalOwner, request: TerminalSpawnRequest): TerminalSpawnAnswer
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer
 
+  terminal(sessionId: string): Readonly<Terminal>
   shellStreamList(): TerminalSessionInfo[]
   shellStreamGetStats(sessionId: string): TerminalSessionStats | null
-  shellStreamListByProject(projectId: string): Pick<TerminalSessionInfo, 'sessionId' | 'kind' | 'presetId'>[]
-  shellStreamGetPermMode(sessionId: string): PermMode
-  shellStreamGetDoneNotify(sessionId: string): boolean
-  shellStreamGetKind(sessionId: string): TerminalKind | undefined
-  shellStreamGetTaskSummary(sessionId: string): string | undefined
-  /** By the steady clock; 0: the user never typed here. */
-  shellStreamLastUserStdinAt(sessionId: string): number
-  /** What the user has made of the line that stood there then; nothing where no Enter and no Ctrl+C has come since. */
-  shellStreamLineEnd(sessionId: string, since: number): LineEnd | undefined
-  /** What the user has typed since the last Enter, as far as letters and backspaces tell. */
-  shellStreamTypedText(sessionId: string): string
-  /** The user has begun a line, typed or brought back with an arrow key, that isn't sent yet. */
-  shellStreamHasBegunLine(sessionId: string): boolean
-  /** Linux and macOS name the program in front; elsewhere there is no answer. */
-  shellStreamForegroundProgram(sessionId: string): string | undefined
   /** Where the agent in front can read this file. */
   shellStreamReadableFile(sessionId: string, file: string): string
-  /** The number of the agent in front: one that was started again has another. Nothing where none can be seen. */
-  shellStreamForegroundProcess(sessionId: string): string | undefined
-  /** Whether an agent gets the keys that are written now. */
-  shellStreamAgentInFront(sessionId: string): AgentInFront
-  /** Nothing where the system can't tell, as with an agent on another machine. */
-  shellStreamActivityInFront(sessionId: string): Promise<ProgramActivity | undefined>
-  /** Its shell still reads its start files: what it was opened for isn't typed yet. */
-  shellStreamIsOpening(sessionId: string): boolean
-  /** The agent is stopped, mostly by its user's Ctrl+Z, and reads nothing. */
-  shellStreamHasSleepingAgent(sessionId: string): boolean
   /** Answers the names of terminals whose agent goes along with a switch. From now on they use `keptId`, or null: the new one. */
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[]
 
@@ -174,8 +206,6 @@ export interface Terminals {
    */
   shellStreamPaste(sessionId: string, text: string, reason: string): boolean
   shellStreamPasteRead(sessionId: string): void
-  /** Whoever it was written for ended or fell asleep before it was read, and it was taken away. */
-  shellStreamIsPasteLost(sessionId: string): boolean
   shellStreamResize(sessionId: string, cols: number, rows: number): boolean
   shellStreamKill(sessionId: string): boolean
   shellStreamSummarizeInstruction(sessionId: string, text: string): boolean

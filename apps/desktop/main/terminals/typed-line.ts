@@ -34,17 +34,17 @@ export class TypedLine {
   #prompt: string | undefined
   #printedAt = 0
 
-  /** The line that isn't finished yet. */
+  /** The line that isn't finished yet, as far as letters and backspaces tell. */
   get text(): string {
     return this.#text
   }
 
-  /** What has become of the line that stood there then, by the steady clock. */
+  /** What the user has made of the line that stood there then, by the steady clock. Nothing: it isn't finished yet. */
   endSince(time: number): LineEnd | undefined {
     return this.#ends.find(({ at }) => at > time)?.end
   }
 
-  /** Whatever comes behind it now would be sent along with it. */
+  /** Whatever comes behind it now would be sent along with it. It may also be one that an arrow key has brought back. */
   get isBegun(): boolean {
     if (this.#text === '' && !this.#isRecalled) return false
     if (this.#prompt === undefined || steadyNow() - this.#printedAt < PROMPT_SHOWS_MS) return true
