@@ -36,7 +36,7 @@ const handlers = () =>
     folders: { sshListRemoteDir: () => listing, sshMkdirRemote: async () => ({ ok: true }) },
     llm: { reviewPlanByLLM: async (...[plan, facts]: unknown[]) => reviewed.push([plan, facts]) && [] } as never,
     notice: new RunNotice((notice) => notices.push(notice)),
-    ...({} as { state: never; cloud: never; contexts: never }),
+    ...({} as { state: never; cloud: never }),
   })
 
 test('whoever has published is told how it went', async () => {

@@ -13,7 +13,6 @@ import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRuns, Launch } from './deploy-runs.ts'
 import { detectProjectProfile } from './project/project.ts'
 import type { RemoteFolderBrowser } from './remote/remote-fs.ts'
-import type { RunContexts } from './run/run-context.ts'
 import type { RunNotice } from './run-notice.ts'
 import type { DeployRunRecord } from './run-record.ts'
 
@@ -27,13 +26,12 @@ export function deployHandlers(deps: {
   readonly cloud: DeployCloud
   readonly llm: DeployLlm
   readonly runs: DeployRuns
-  readonly contexts: RunContexts
   readonly folders: Pick<RemoteFolderBrowser, 'sshListRemoteDir' | 'sshMkdirRemote'>
   readonly notice: RunNotice
   /** Runs that the last crash has cut off. */
   readonly cutOff: readonly DeployRunRecord[]
 }): Handlers<'deploy'> {
-  const { dialogs, state, cloud, llm, runs, contexts, folders, notice } = deps
+  const { dialogs, state, cloud, llm, runs, folders, notice } = deps
   let untold = deps.cutOff
   return {
     deployLocalStateGet: () => state.getLocalDeployState(),
@@ -51,7 +49,7 @@ export function deployHandlers(deps: {
     deployRollback: ({ target, server, version }, from) =>
       resultOf(runs.launchDeployRollback(from, target, server, version)),
     deployRestart: ({ target, server }, from) => resultOf(runs.launchDeployRestart(from, target, server)),
-    deployAnswer: (qid, action, input) => ({ ok: contexts.deployAnswer(qid, { action, input }) }),
+    deployAnswer: (qid, action, input) => ({ ok: runs.deployAnswer(qid, { action, input }) }),
     deployAbort: (targetId) => {
       runs.stop(targetId || undefined)
       return { ok: true }

@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import {
+  type DeployProgressEvent,
   type DeployRunEnd,
   type DeployState,
   deployServer,
@@ -17,7 +18,6 @@ import { DeployCloud } from './deploy-cloud.ts'
 import { LocalDeployState } from './deploy-local-state.ts'
 import { DeployRuns } from './deploy-runs.ts'
 import { phoneDeployHandlers } from './phone-handlers.ts'
-import type { RunContexts } from './run/run-context.ts'
 import type { RunOrder } from './run/run-order.ts'
 import { RunHistory } from './run-history.ts'
 import type { DeployRunRecord } from './run-record.ts'
@@ -78,11 +78,7 @@ function openRuns(): DeployRuns {
   }
   return new DeployRuns({
     executors: { deployExecute: execute, deployRollback: execute, deployRestartExecute: execute },
-    contexts: {
-      deployAbort: () => {},
-      deployReleaseRuns: () => {},
-      openQuestions: () => [{ qid: 'q', text: '', detail: '', canSkip: true }],
-    },
+    trace: () => {},
     state: { getLocalDeployState: () => state },
     history,
     tellPhone: (frame) => toPhone.push(frame),
@@ -94,7 +90,14 @@ function openRuns(): DeployRuns {
 test('a question finds a user who is elsewhere, unless a command only takes its time', async () => {
   publish('t-1')
   const ask = (text: string, reply?: 'wait') =>
-    running[0]!.order.emit({ type: 'question', qid: text, text, detail: '', canSkip: true, ...(reply && { reply }) })
+    running[0]!.order.run.emit({
+      type: 'question',
+      qid: text,
+      text,
+      detail: '',
+      canSkip: true,
+      ...(reply && { reply }),
+    })
   ask('slow', 'wait')
   ask('down')
   window.show()
@@ -135,34 +138,36 @@ test('whoever stops a run reads what that means for the site', () => {
   publish('t-1')
   publish('t-2')
   const { order } = running[0]!
-  order.emit({ type: 'plan', steps: ['build', 'st_1'].map((key) => ({ key, label: key })) })
+  order.run.emit({ type: 'plan', steps: ['build', 'st_1'].map((key) => ({ key, label: key })) })
   for (const [key, meaning] of [
     ['build', '服务器上的文件没有改动'],
     ['st_1', '服务器上的文件可能不全'],
   ] as const) {
-    order.emit({ type: 'step', key, status: 'running' })
+    order.run.emit({ type: 'step', key, status: 'running' })
     expect(order.interruption('连接断过')).toContain(`连接断过，做到「${key}」时中断。${meaning}`)
-    order.emit({ type: 'step', key, status: 'ok' })
+    order.run.emit({ type: 'step', key, status: 'ok' })
   }
 })
 
 test('the record tells how each step went', async () => {
   const { outcome } = publish('t-1')
   const { order, end } = running[0]!
-  order.emit({ type: 'plan', steps: ['build', 'st_1', 'verify'].map((key) => ({ key, label: key.toUpperCase() })) })
-  order.emit({ type: 'step', key: 'build', status: 'running' })
-  for (let line = 1; line <= 250; line++) order.emit({ type: 'line', key: 'build', line: String(line) })
+  order.run.emit({ type: 'plan', steps: ['build', 'st_1', 'verify'].map((key) => ({ key, label: key.toUpperCase() })) })
+  order.run.emit({ type: 'step', key: 'build', status: 'running' })
+  for (let line = 1; line <= 250; line++) order.run.emit({ type: 'line', key: 'build', line: String(line) })
   vi.advanceTimersByTime(1500)
-  order.emit({ type: 'step', key: 'build', status: 'fail' })
-  order.emit({ type: 'question', qid: 'q', text: '本地构建失败', detail: '', canSkip: false })
+  order.run.emit({ type: 'step', key: 'build', status: 'fail' })
+  void order.run.askUser({ text: '本地构建失败', detail: '', canSkip: false })
+  // nobody reads the first ones of so many at once
+  expect(toPhone.filter(({ event }) => (event as DeployProgressEvent).type === 'line')).toHaveLength(200)
   const retold = runs.retellRuns([])
   expect(retold.slice(0, 3)).toMatchObject([
     { type: 'plan', targetId: 't-1', steps: [{ label: 'BUILD' }, {}, {}] },
     { type: 'step', key: 'build', status: 'fail' },
     { type: 'line', line: '51' },
   ])
-  expect(retold.at(-1)).toMatchObject({ type: 'question', qid: 'q' })
-  order.emit({ type: 'done', ok: false, error: 'stopped' })
+  expect(retold.at(-1)).toMatchObject({ type: 'question', text: '本地构建失败' })
+  order.run.emit({ type: 'done', ok: false, error: 'stopped' })
   end({ ok: false, error: 'stopped' })
   await outcome
   const [record] = stored().recent
@@ -200,9 +205,9 @@ describe('after a crash', () => {
   const begin = (backup: readonly string[]) => {
     publish('t-1')
     const { order } = running.at(-1)!
-    order.emit(plan)
-    order.emit({ type: 'step', key: 'st_1', status: 'running' })
-    order.emit({ type: 'backup', backup: { restores: backup } })
+    order.run.emit(plan)
+    order.run.emit({ type: 'step', key: 'st_1', status: 'running' })
+    order.run.emit({ type: 'backup', backup: { restores: backup } })
     return order
   }
   const startAgain = () => {
@@ -230,8 +235,8 @@ describe('after a crash', () => {
   ])('an old version that %s would bring back has left its place: %s', (restore, hasChanged) => {
     publish('t-1')
     const { order } = running.at(-1)!
-    order.emit(plan)
-    order.emit({ type: 'backup', backup: { restores: [restore] } })
+    order.run.emit(plan)
+    order.run.emit({ type: 'backup', backup: { restores: [restore] } })
     expect(startAgain()[0]?.hasChanged).toBe(hasChanged)
   })
 
@@ -247,9 +252,9 @@ describe('after a crash', () => {
 test('a way back into an empty folder has changed that as soon as its command runs', () => {
   runs.launchDeployRollback(window, target('t-1'), server, { id: 'v1', restores: [] })
   const { order } = running[0]!
-  order.emit({ type: 'plan', steps: [{ key: 'restore', label: '还原' }], stamp: 'v2' })
+  order.run.emit({ type: 'plan', steps: [{ key: 'restore', label: '还原' }], stamp: 'v2' })
   expect(order.interruption('停止')).toContain('没有改动')
-  order.emit({ type: 'line', key: 'restore', line: '$ cp -af /bak/. /app/' })
+  order.run.emit({ type: 'line', key: 'restore', line: '$ cp -af /bak/. /app/' })
   expect(order.interruption('停止')).toContain('可能不全')
 })
 
@@ -283,7 +288,7 @@ test('records reach the cloud in the end, also those that came meanwhile', async
 test.each(['ends', 'is cut off by a crash'])('a run that %s after its user has left stays his', async (end) => {
   publish('t-1')
   const { order } = running[0]!
-  order.emit({ type: 'plan', steps: [{ key: 'build', label: '构建' }] })
+  order.run.emit({ type: 'plan', steps: [{ key: 'build', label: '构建' }] })
   user = 'hong'
   toPhone = []
   if (end === 'ends') running[0]!.end({ ok: true })
@@ -301,7 +306,28 @@ test.each(['ends', 'is cut off by a crash'])('a run that %s after its user has l
   expect(posts[0]?.run).not.toHaveProperty('userId')
 })
 
-test('the phone starts what is ready for it', () => {
+test('answers and stops reach the run that they are meant for', async () => {
+  publish('t-1')
+  publish('t-2')
+  const [first, other] = running.map(({ order }) => order.run)
+  const question = { text: 'failed', detail: '', canSkip: true }
+  const answers = [first!.askUser(question), other!.askUser(question)]
+  const open = () => runs.retellRuns([]).filter((event) => event.type === 'question')
+  const [{ qid } = { qid: '' }, second] = open()
+  expect(runs.deployAnswer(qid, { action: 'retry', input: 'ls' })).toBe(true)
+  // whoever else was shown it
+  expect(window.sent.at(-1)?.value).toEqual({ type: 'withdrawn', qid, targetId: 't-1' })
+  expect(await answers[0]).toEqual({ action: 'retry', input: 'ls' })
+  expect(runs.deployAnswer(qid, { action: 'skip' })).toBe(false)
+  expect(open()).toEqual([second])
+
+  runs.stop('t-1')
+  expect([first!.signal.aborted, other!.signal.aborted]).toEqual([true, false])
+  runs.stop()
+  expect(await answers[1]).toEqual({ action: 'abort' })
+})
+
+test('the phone starts what is ready for it', async () => {
   const start = (id: string) => runs.launchDeployRunById(id)
   state = {
     ...state,
@@ -312,7 +338,9 @@ test('the phone starts what is ready for it', () => {
   expect(start('draft').error).toMatch(/^草稿配置不能发布/)
   expect(start('lost').error).toMatch(/^该配置未绑定服务器/)
   expect(start('t-1')).toMatchObject({ ok: true, targetName: 't-1' })
-  expect(running[0]?.order.questionTimeoutMs).toBe(600_000)
+  const asked = running[0]!.order.run.askUser({ text: 'failed', detail: '', canSkip: true })
+  vi.advanceTimersByTime(600_000)
+  expect(await asked).toEqual({ action: 'abort' })
   expect(start('t-1').error).toMatch(/正在发布中/)
   state = { servers: [], targets: [] }
   expect(start('t-2').error).toMatch(/^电脑端还没有/)
@@ -320,8 +348,8 @@ test('the phone starts what is ready for it', () => {
 
 test('what the phone asks is understood as far as it can be', async () => {
   const answers: unknown[] = []
-  const contexts = { deployAnswer: (...answer: unknown[]) => answers.push(answer) > 0 } as unknown as RunContexts
-  const handlers = phoneDeployHandlers({ runs, contexts, state: new LocalDeployState(join(folder, 'state.json')) })
+  vi.spyOn(runs, 'deployAnswer').mockImplementation((...answer) => answers.push(answer) > 0)
+  const handlers = phoneDeployHandlers({ runs, state: new LocalDeployState(join(folder, 'state.json')) })
   const ask = (name: keyof typeof handlers, request: object) =>
     handlers[name](read<Reader>(phoneRequests.deploy[name], { type: 'request', ...request }) as never)
   expect(ask('deploy:answer', { qid: 'q', action: 'go on', input: 7 })).toEqual({ ok: true })

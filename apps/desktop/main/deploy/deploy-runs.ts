@@ -1,5 +1,6 @@
 import {
   type DeployProgressEvent,
+  type DeployQuestionAnswer,
   type DeployRunEnd,
   type DeployServer,
   type DeployTarget,
@@ -13,7 +14,9 @@ import { inTime } from '../kit/in-time.ts'
 import { Listeners } from '../kit/listeners.ts'
 import type { BridgeMessage } from '../relay/bridge-client.ts'
 import type { LocalDeployState } from './deploy-local-state.ts'
-import type { RunContexts } from './run/run-context.ts'
+import { type DeployTrace, traceLine } from './remote/deploy-trace.ts'
+import { CalmLines } from './run/calm-lines.ts'
+import { RunContext } from './run/run-context.ts'
 import type { RollbackVersion, RunOrder } from './run/run-order.ts'
 import type { DeployRunner } from './run/runner.ts'
 import type { RunHistory } from './run-history.ts'
@@ -40,25 +43,30 @@ export type Launch =
   | { readonly ok: true; readonly runId: string; readonly outcome: Promise<DeployRunEnd> }
   | { readonly ok: false; readonly error: string }
 
+interface LiveRun {
+  readonly run: ActiveDeployRun
+  readonly recorder: RunRecorder
+  readonly context: RunContext
+}
+
 type Executors = Pick<DeployRunner, 'deployExecute' | 'deployRollback' | 'deployRestartExecute'>
 
 /** The gate through which each run goes: one at a time for a target, and everybody who looks on hears of it. */
 export class DeployRuns {
   readonly #executors: Executors
-  readonly #contexts: Pick<RunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
+  readonly #trace: DeployTrace
   readonly #state: Pick<LocalDeployState, 'getLocalDeployState'>
   readonly #history: Pick<RunHistory, 'add' | 'note' | 'recent'>
   readonly #tellPhone: (frame: BridgeMessage) => void
   readonly #mainWindow: () => HostWindow | undefined
   readonly #notice: Pick<RunNotice, 'asks'>
-  readonly #active = new Map<string, ActiveDeployRun>()
-  /** By the id of their target. */
-  readonly #recorders = new Map<string, RunRecorder>()
+  /** By the id of their target, in the order in which they began. */
+  readonly #live = new Map<string, LiveRun>()
   readonly #changed = new Listeners<[count: number]>('[deploy-runs] count')
 
   constructor(deps: {
     readonly executors: Executors
-    readonly contexts: Pick<RunContexts, 'deployAbort' | 'deployReleaseRuns' | 'openQuestions'>
+    readonly trace: DeployTrace
     readonly state: Pick<LocalDeployState, 'getLocalDeployState'>
     readonly history: Pick<RunHistory, 'add' | 'note' | 'recent'>
     readonly tellPhone: (frame: BridgeMessage) => void
@@ -66,7 +74,7 @@ export class DeployRuns {
     readonly notice: Pick<RunNotice, 'asks'>
   }) {
     this.#executors = deps.executors
-    this.#contexts = deps.contexts
+    this.#trace = deps.trace
     this.#state = deps.state
     this.#history = deps.history
     this.#tellPhone = deps.tellPhone
@@ -122,15 +130,15 @@ export class DeployRuns {
 
   /** The one that began first. */
   getActiveDeployRun(): ActiveDeployRun | undefined {
-    return this.#active.values().next().value
+    return this.#live.values().next().value?.run
   }
 
   activeNames(): string[] {
-    return [...this.#active.values()].map(({ targetName }) => targetName)
+    return [...this.#live.values()].map(({ run }) => run.targetName)
   }
 
   getActiveDeployRunCount(): number {
-    return this.#active.size
+    return this.#live.size
   }
 
   /**
@@ -143,10 +151,8 @@ export class DeployRuns {
     const isMissed = ({ id, targetId, hasChanged, finishedAt }: DeployRunRecord) =>
       targets.has(targetId) && !known.includes(id) && (hasChanged === true || now - finishedAt < JUST_MS)
     const ended = this.#history.recent.filter(isMissed).toReversed()
-    const active = [...this.#recorders].flatMap(([targetId, recorder]) => {
-      const questions = this.#contexts
-        .openQuestions(targetId)
-        .map((question) => ({ type: 'question' as const, ...question }))
+    const active = [...this.#live].flatMap(([targetId, { recorder, context }]) => {
+      const questions = context.questions.map((question) => ({ type: 'question' as const, ...question }))
       return [...recorder.retell(now), ...questions].map((event) => ({ ...event, targetId }))
     })
     return [...ended.flatMap((run) => retell(run).map((event) => ({ ...event, targetId: run.targetId }))), ...active]
@@ -157,26 +163,29 @@ export class DeployRuns {
    * stands still.
    */
   tellPhoneAgain(): void {
-    for (const { runId, targetId } of this.#active.values()) {
-      for (const question of this.#contexts.openQuestions(targetId)) {
-        this.#tellPhone({
-          type: 'deploy:progress',
-          runId,
-          targetId,
-          event: { type: 'question', ...question, targetId },
-        })
+    for (const [targetId, { run, context }] of this.#live) {
+      for (const question of context.questions) {
+        const event = { type: 'question', ...question, targetId }
+        this.#tellPhone({ type: 'deploy:progress', runId: run.runId, targetId, event })
       }
     }
   }
 
+  /** False: no such question is open any more. */
+  deployAnswer(qid: string, answer: DeployQuestionAnswer): boolean {
+    const isTaken = [...this.#live.values()].some(({ context }) => context.answer(qid, answer))
+    if (!isTaken) this.#trace(`ANSWER for unknown qid=${qid} action=${answer.action}`)
+    return isTaken
+  }
+
   /** Without a target every run ends. The user gets to read why, how far it has come, and what that means. */
   stop(targetId?: string, why?: string): void {
-    this.#contexts.deployAbort(targetId, why)
+    for (const [id, { context }] of this.#live) if (targetId === undefined || id === targetId) context.stop(why)
   }
 
   /** Before the program ends. It settles when no command runs on any server any more, if that comes soon. */
   async stopAll(): Promise<void> {
-    if (this.#active.size === 0) return
+    if (this.#live.size === 0) return
     const ended = new Promise<void>((resolve) => {
       this.#changed.add((count) => count === 0 && resolve())
     })
@@ -197,7 +206,7 @@ export class DeployRuns {
   }
 
   #busyText(targetId: string): string | undefined {
-    const run = [...this.#active.values()].find((active) => active.targetId === targetId)
+    const { run } = this.#live.get(targetId) ?? {}
     return run && `「${run.targetName}」正在发布中，等它结束（其它配置不受影响，可同时发）`
   }
 
@@ -218,8 +227,6 @@ export class DeployRuns {
       startedAt,
       ...what,
     }
-    this.#active.set(run.runId, run)
-    this.#changed.emit(this.#active.size)
     return { ok: true, runId: run.runId, outcome: this.#follow(run, window, target, server, execute) }
   }
 
@@ -230,45 +237,53 @@ export class DeployRuns {
     server: DeployServer,
     execute: (order: RunOrder) => Promise<DeployRunEnd>,
   ): Promise<DeployRunEnd> {
-    const { runId, targetId, origin, startedAt, kind, versionKey } = run
-    const info = { runId, kind, startedAt, ...(versionKey && { versionKey }) }
+    const { targetId, origin } = run
     const recorder = new RunRecorder(run, target)
-    this.#recorders.set(targetId, recorder)
-    const emit = (said: DeployProgressEvent) => {
-      const now = Date.now()
-      recorder.add(said, now)
-      // before the run does anything else: this program may end at any moment
-      if (said.type !== 'line') this.#history.note(recorder.record(now))
-      if (said.type === 'backup') return
-      // a command that only takes its time needs nobody
-      if (said.type === 'question' && said.reply !== 'wait' && !this.#mainWindow()?.isFocused()) {
-        this.#notice.asks(run, said.text)
-      }
-      const event = said.type === 'plan' ? { ...said, run: info } : said.type === 'done' ? recorder.end(now) : said
-      const told = { ...event, targetId }
-      sendTo(window, 'onDeployProgress', told)
-      this.#tellPhone({ type: 'deploy:progress', runId, targetId, event: told })
-    }
+    const lines = new CalmLines((event) => this.#tell(run, recorder, window, event))
+    const questionTimeoutMs = origin === 'mobile' ? PHONE_QUESTION_MS : 0
+    const context = new RunContext((event) => lines.emit(event), questionTimeoutMs, this.#trace)
+    this.#live.set(targetId, { run, recorder, context })
+    this.#changed.emit(this.#live.size)
     try {
-      const questionTimeoutMs = origin === 'mobile' ? PHONE_QUESTION_MS : 0
       const result = await execute({
-        ...{ target, server, emit, questionTimeoutMs, lastWhole: this.#lastWhole(targetId) },
+        ...{ run: context, target, server, lastWhole: this.#lastWhole(targetId) },
         copies: this.#history.recent.flatMap((run) => (run.targetId === targetId && run.backup?.restores) || []),
-        interruption: (why) => interruption(recorder.record(Date.now()), why),
+        interruption: (why) => {
+          lines.flush()
+          return interruption(recorder.record(Date.now()), why)
+        },
       })
       const { hasChanged } = recorder.record(Date.now())
       return hasChanged ? { ...result, hasChanged } : result
     } catch (error) {
       // whoever looks on would wait for ever
-      if (!recorder.hasEnded) emit({ type: 'done', ok: false, error: messageOf(error) || '执行异常' })
+      if (!recorder.hasEnded) context.emit({ type: 'done', ok: false, error: messageOf(error) || '执行异常' })
       throw error
     } finally {
-      this.#active.delete(runId)
-      this.#recorders.delete(targetId)
+      this.#live.delete(targetId)
+      context.release()
       // the answer doesn't wait for the cloud: the page notes the new version only when it has it
       void this.#history.add(closed(recorder.record(Date.now())))
-      this.#changed.emit(this.#active.size)
-      this.#contexts.deployReleaseRuns(targetId)
+      this.#changed.emit(this.#live.size)
     }
+  }
+
+  #tell(run: ActiveDeployRun, recorder: RunRecorder, window: HostWindow, said: DeployProgressEvent): void {
+    const { runId, targetId, startedAt, kind, versionKey } = run
+    const now = Date.now()
+    this.#trace(`${kind === 'publish' ? '' : `${kind} `}${traceLine(said)}`)
+    recorder.add(said, now)
+    // before the run does anything else: this program may end at any moment
+    if (said.type !== 'line') this.#history.note(recorder.record(now))
+    if (said.type === 'backup') return
+    // a command that only takes its time needs nobody
+    if (said.type === 'question' && said.reply !== 'wait' && !this.#mainWindow()?.isFocused()) {
+      this.#notice.asks(run, said.text)
+    }
+    const info = { runId, kind, startedAt, ...(versionKey && { versionKey }) }
+    const event = said.type === 'plan' ? { ...said, run: info } : said.type === 'done' ? recorder.end(now) : said
+    const told = { ...event, targetId }
+    sendTo(window, 'onDeployProgress', told)
+    this.#tellPhone({ type: 'deploy:progress', runId, targetId, event: told })
   }
 }

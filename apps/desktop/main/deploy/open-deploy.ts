@@ -19,7 +19,6 @@ import { openDeployTrace } from './remote/deploy-trace.ts'
 import { RemoteFolderBrowser } from './remote/remote-fs.ts'
 import { DeploySsh } from './remote/ssh.ts'
 import { transportOver } from './run/open-transport.ts'
-import { RunContexts } from './run/run-context.ts'
 import { DeployRunner } from './run/runner.ts'
 import { RunHistory } from './run-history.ts'
 import { RunNotice } from './run-notice.ts'
@@ -48,7 +47,6 @@ export function openDeploy(options: {
     clientOpener(terminals, (sessionId) => queue.taskQueueMarkMachineSession(sessionId)),
     (data) => host.secrets.unprotect(data),
   )
-  const contexts = new RunContexts(trace)
   const folders = new RemoteFolderBrowser(ssh, trace)
   const llm = new DeployLlm(() => options.llm.getQwenConfig())
   const state = new LocalDeployState(inDataFolder('deploy-state.json'))
@@ -58,10 +56,10 @@ export function openDeploy(options: {
   const history = new RunHistory({ ...files, cloud, getUserId: () => auth.getEffectiveUserId(), tellPhone })
   const cutOff = history.addCutOff()
   const openTransport = transportOver(ssh, options.environment)
-  const executors = new DeployRunner({ openTransport, contexts, llm, trace })
+  const executors = new DeployRunner({ openTransport, llm, trace })
   const notice = new RunNotice(options.tell)
   const { mainWindow } = options
-  const runs = new DeployRuns({ executors, contexts, state, history, tellPhone, mainWindow, notice })
+  const runs = new DeployRuns({ executors, trace, state, history, tellPhone, mainWindow, notice })
 
   let lastCount = 0
   runs.onActiveDeployRunsChange((count) => {
@@ -77,8 +75,8 @@ export function openDeploy(options: {
     /** The names of the configurations that have a run. */
     active: () => runs.activeNames(),
     stopAll: () => runs.stopAll(),
-    handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, contexts, folders, notice, cutOff }),
-    phoneHandlers: phoneDeployHandlers({ state, runs, contexts }),
+    handlers: deployHandlers({ dialogs: host.dialogs, state, cloud, llm, runs, folders, notice, cutOff }),
+    phoneHandlers: phoneDeployHandlers({ state, runs }),
     dispose() {
       const isBusy = runs.getActiveDeployRunCount() > 0
       void runs.stopAll()

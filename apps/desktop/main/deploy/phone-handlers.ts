@@ -1,17 +1,14 @@
 import type { PhoneHandlers } from '@kelvaron/shared'
 import type { LocalDeployState } from './deploy-local-state.ts'
 import type { DeployRuns } from './deploy-runs.ts'
-import type { RunContexts } from './run/run-context.ts'
 
 /** The phone follows a run by the events that every run sends there. */
 export function phoneDeployHandlers({
   state,
   runs,
-  contexts,
 }: {
   state: LocalDeployState
   runs: DeployRuns
-  contexts: RunContexts
 }): PhoneHandlers<'deploy'> {
   return {
     'deploy:state': () => ({ ok: true, ...state.getLocalDeployState() }),
@@ -21,7 +18,7 @@ export function phoneDeployHandlers({
       return { ok: true, run: runs.getActiveDeployRun() ?? null }
     },
     'deploy:run': ({ targetId }) => runs.launchDeployRunById(targetId),
-    'deploy:answer': ({ qid, ...decision }) => ({ ok: contexts.deployAnswer(qid, decision) }),
+    'deploy:answer': ({ qid, ...decision }) => ({ ok: runs.deployAnswer(qid, decision) }),
     'deploy:abort': () => {
       runs.stop()
       return { ok: true }

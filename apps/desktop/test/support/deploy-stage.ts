@@ -13,7 +13,7 @@ import { clientOpener } from '../../main/deploy/remote/client-terminals.ts'
 import { DeploySsh } from '../../main/deploy/remote/ssh.ts'
 import type { DeployRunContext, DeployTransport, OpenTransport } from '../../main/deploy/remote/transport.ts'
 import { transportOver } from '../../main/deploy/run/open-transport.ts'
-import { RunContexts } from '../../main/deploy/run/run-context.ts'
+import { RunContext } from '../../main/deploy/run/run-context.ts'
 import { ScreenWatcher } from '../../main/sensing/screen-watch.ts'
 import { ShellBridge } from '../../main/terminals/shell-bridge.ts'
 import { TermTape } from '../../main/terminals/term-tape.ts'
@@ -41,7 +41,6 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
   isOnWindows = false
   readonly #folder = mkdtempSync(join(tmpdir(), 'deploy-'))
   readonly #terminals: ShellBridge
-  readonly #contexts = new RunContexts(() => {})
 
   private constructor(host: Host, login: Partial<DeployServer>) {
     this.host = host
@@ -78,7 +77,7 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
     this.openTransport = transportOver(this.ssh, environment)
     const record = { id: 's-1', host: '127.0.0.1', port: host.port, user: 'deploy', sshPasswordEnc: host.password }
     this.server = read(deployServer, { ...record, ...login })!
-    this.run = this.newRun('t-1')
+    this.run = this.newRun()
     this.transport = this.openTransport(this.run, this.server)
   }
 
@@ -92,18 +91,17 @@ export class DeployStage<Host extends TestServer | Account = TestServer> {
     return new DeployStage(account, password ? { user } : { user, authType: 'key', keyPath })
   }
 
-  newRun(targetId: string): DeployRunContext {
-    return this.#contexts.newRunCtx(
-      targetId,
-      (event) => {
-        this.events.push(event)
-        if (event.type !== 'question') return
-        void Promise.resolve(this.answer(event)).then((answer) => {
-          if (answer) this.#contexts.deployAnswer(event.qid, answer)
-        })
-      },
-      0,
-    )
+  /** `watch` hears of everything while it happens. */
+  newRun(watch: (event: DeployProgressEvent, run: DeployRunContext) => void = () => {}): DeployRunContext {
+    const emit = (event: DeployProgressEvent) => {
+      this.events.push(event)
+      if (event.type === 'question') {
+        void Promise.resolve(this.answer(event)).then((answer) => answer && run.answer(event.qid, answer))
+      }
+      watch(event, run)
+    }
+    const run = new RunContext(emit, 0, () => {})
+    return run
   }
 
   /** What the user was asked, each with its details. */

@@ -36,7 +36,7 @@ describe('to a real server', () => {
     execFileSync('ssh-keygen', ['-q', '-p', '-P', '', '-N', 'open sesame', '-f', keyPath])
     const locked = { ...stage.server, sshPasswordEnc: undefined, authType: 'key' as const, keyPath }
     const run = (targetId: string, passphraseEnc?: string) => {
-      const owner = stage.newRun(targetId)
+      const owner = stage.newRun()
       const server = { ...locked, ...(passphraseEnc && { passphraseEnc }) }
       const localPath = build({ 'a.txt': targetId })
       const transport = stage.openTransport(owner, server)

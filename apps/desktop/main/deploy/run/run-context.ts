@@ -2,104 +2,80 @@ import type { DeployProgressEvent, DeployQuestion, DeployQuestionAnswer } from '
 import type { DeployTrace } from '../remote/deploy-trace.ts'
 import type { DeployRunContext } from '../remote/transport.ts'
 
-interface LiveRun extends DeployRunContext {
-  readonly targetId: string
-  readonly stopping: AbortController
-}
-
 interface OpenQuestion {
-  readonly run: LiveRun
   readonly question: DeployQuestion
   readonly answer: (answer: DeployQuestionAnswer) => void
 }
 
-/** The live runs. Answers and stops reach the run that they are meant for, and no other. */
-export class RunContexts {
+/** One run that goes on: it asks its user here, and is answered and stopped from outside. */
+export class RunContext implements DeployRunContext {
+  /** Of all runs: no two questions have the same id. */
+  static #questionCount = 0
+  readonly emit: (event: DeployProgressEvent) => void
+  readonly #questionTimeoutMs: number
   readonly #trace: DeployTrace
-  readonly #live = new Set<LiveRun>()
-  readonly #questions = new Map<string, OpenQuestion>()
-  #questionCount = 0
+  readonly #stopping = new AbortController()
+  readonly #open = new Map<string, OpenQuestion>()
 
-  constructor(trace: DeployTrace) {
+  /** `questionTimeoutMs`: 0 leaves questions open for ever. */
+  constructor(emit: (event: DeployProgressEvent) => void, questionTimeoutMs: number, trace: DeployTrace) {
+    this.emit = emit
+    this.#questionTimeoutMs = questionTimeoutMs
     this.#trace = trace
   }
 
-  /** `questionTimeoutMs`: 0 leaves questions open for ever. */
-  newRunCtx(targetId: string, emit: (event: DeployProgressEvent) => void, questionTimeoutMs: number): DeployRunContext {
-    const stopping = new AbortController()
-    const run: LiveRun = {
-      ...{ targetId, emit, stopping, signal: stopping.signal },
-      askUser: (question, withdrawn) => this.#ask(run, question, questionTimeoutMs, withdrawn),
-      stop: (reason) => this.#stop(run, reason),
-    }
-    this.#live.add(run)
-    return run
+  get signal(): AbortSignal {
+    return this.#stopping.signal
   }
 
-  /** False: no such question is open any more. */
-  deployAnswer(qid: string, answer: DeployQuestionAnswer): boolean {
-    const question = this.#questions.get(qid)
+  /** Those that wait for an answer. */
+  get questions(): readonly DeployQuestion[] {
+    return [...this.#open.values()].map(({ question }) => question)
+  }
+
+  /** False: it has no such question, or no longer. */
+  answer(qid: string, answer: DeployQuestionAnswer): boolean {
+    const open = this.#open.get(qid)
+    if (!open) return false
     // the answer itself may be a password
-    this.#trace(`ANSWER ${question ? '' : 'for unknown '}qid=${qid} action=${answer.action}`)
-    question?.answer(answer)
-    return question !== undefined
+    this.#trace(`ANSWER qid=${qid} action=${answer.action}`)
+    open.answer(answer)
+    return true
   }
 
-  /** Those of a target's run that wait for an answer. */
-  openQuestions(targetId: string): readonly DeployQuestion[] {
-    return [...this.#questions.values()].filter(({ run }) => run.targetId === targetId).map(({ question }) => question)
+  stop(reason = '用户手动停止'): void {
+    this.#stopping.abort(reason)
+    for (const { answer } of [...this.#open.values()]) answer({ action: 'abort' })
   }
 
-  /** Without a target every run stops. The reason is what the user gets to read. */
-  deployAbort(targetId?: string, reason?: string): void {
-    for (const run of [...this.#live]) {
-      if (targetId === undefined || run.targetId === targetId) this.#stop(run, reason)
-    }
+  /** The run has ended: nobody waits for an answer any more. */
+  release(): void {
+    this.#open.clear()
   }
 
-  deployReleaseRuns(targetId: string): void {
-    for (const run of [...this.#live]) {
-      if (run.targetId !== targetId) continue
-      this.#live.delete(run)
-      for (const [qid, question] of this.#questions) if (question.run === run) this.#questions.delete(qid)
-    }
-  }
-
-  #stop(run: LiveRun, reason = '用户手动停止'): void {
-    run.stopping.abort(reason)
-    for (const question of [...this.#questions.values()]) {
-      if (question.run === run) question.answer({ action: 'abort' })
-    }
-  }
-
-  #ask(
-    run: LiveRun,
-    question: Omit<DeployQuestion, 'qid'>,
-    timeoutMs: number,
-    withdrawn?: AbortSignal,
-  ): Promise<DeployQuestionAnswer> {
-    if (run.signal.aborted) return Promise.resolve({ action: 'abort' })
-    const qid = `dq_${Date.now()}_${++this.#questionCount}`
+  askUser(question: Omit<DeployQuestion, 'qid'>, withdrawn?: AbortSignal): Promise<DeployQuestionAnswer> {
+    if (this.signal.aborted) return Promise.resolve({ action: 'abort' })
+    const qid = `dq_${Date.now()}_${++RunContext.#questionCount}`
     return new Promise((resolve) => {
       const withdraw = () => answer({ action: 'retry' })
       const answer = (answer: DeployQuestionAnswer) => {
-        if (!this.#questions.delete(qid)) return
+        if (!this.#open.delete(qid)) return
         clearTimeout(timer)
         withdrawn?.removeEventListener('abort', withdraw)
         resolve(answer)
-        run.emit({ type: 'withdrawn', qid })
+        this.emit({ type: 'withdrawn', qid })
       }
       const timeOut = () => {
-        this.#trace(`QUESTION timeout qid=${qid} auto-abort（${Math.round(timeoutMs / 60_000)}min）`)
+        this.#trace(`QUESTION timeout qid=${qid} auto-abort（${Math.round(this.#questionTimeoutMs / 60_000)}min）`)
         // a command that takes its time is no reason to end it
         answer({ action: question.reply === 'wait' ? 'retry' : 'abort' })
       }
-      const timer = timeoutMs > 0 ? setTimeout(timeOut, timeoutMs) : undefined
-      this.#questions.set(qid, { run, question: { qid, ...question }, answer })
+      const timer = this.#questionTimeoutMs > 0 ? setTimeout(timeOut, this.#questionTimeoutMs) : undefined
+      this.#open.set(qid, { question: { qid, ...question }, answer })
       withdrawn?.addEventListener('abort', withdraw)
       this.#trace(`QUESTION shown qid=${qid} text=${question.text}`)
       try {
-        run.emit({ type: 'question', qid, ...question })
+        this.emit({ type: 'question', qid, ...question })
       } catch {
         // nobody can answer what nobody has seen
         answer({ action: 'abort' })

@@ -1,15 +1,14 @@
-import type { DeployBackup, DeployProgressEvent, DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import type { DeployBackup, DeployServer, DeployTarget, DeployVersion } from '@kelvaron/shared'
+import type { DeployRunContext } from '../remote/transport.ts'
 
 /** What one run works on, and how it tells of it. */
 export interface RunOrder {
+  /** Is told everything, `done` at the end. */
+  readonly run: DeployRunContext
   readonly target: DeployTarget
   readonly server: DeployServer
-  /** Each event, `done` at the end. */
-  readonly emit: (event: DeployProgressEvent) => void
   /** How far the run has come that is stopped now, and what that means for the site. */
   readonly interruption: (why: string) => string
-  /** 0: questions stay open for ever. */
-  readonly questionTimeoutMs: number
   /** How the last whole version comes back, where what is on the server has failed half-way since. */
   readonly lastWhole: readonly string[]
   /** How all that earlier runs have copied comes back. */

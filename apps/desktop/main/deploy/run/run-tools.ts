@@ -14,8 +14,7 @@ export class RunEnd extends Error {
 }
 
 /** What every part of a run works with. */
-export interface RunTools extends Pick<RunOrder, 'target' | 'server' | 'lastWhole' | 'copies'> {
-  readonly run: DeployRunContext
+export interface RunTools extends Omit<RunOrder, 'interruption'> {
   readonly report: RunReport
   readonly transport: DeployTransport
   readonly llm: DeployLlm

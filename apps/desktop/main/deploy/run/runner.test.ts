@@ -32,6 +32,7 @@ import { keptNames } from '../remote/kept-names.ts'
 import { untypeable } from '../remote/remote-shell.ts'
 import { CMD_ERR_RE } from '../remote/text.ts'
 import type { CommandResult, DeployRunContext, DeployTransport, MainSession } from '../remote/transport.ts'
+import { CalmLines } from './calm-lines.ts'
 import { DeployRunner } from './runner.ts'
 
 let root: string
@@ -141,28 +142,31 @@ const runner = () =>
     openTransport: () => transport,
     llm,
     trace: () => {},
-    contexts: {
-      newRunCtx: (_targetId, emit): DeployRunContext => ({
-        emit,
-        signal: stop.signal,
-        stop: () => stop.abort('用户手动停止'),
-        askUser: async (question) => {
-          emit({ type: 'question', qid: 'q', ...question })
-          return stop.signal.aborted ? { action: 'abort' } : answer(question)
-        },
-      }),
-    },
   })
 
 const card = (id: string, kind: DeployStep['kind'], commands: string[], fields = {}) =>
   read(deployStep, { id, kind, name: id, commands, ...fields })!
 
+/** Its lines are as calm as those of a real one. */
+function openRun(): DeployRunContext {
+  const lines = new CalmLines((event) => void events.push(event))
+  const emit = (event: DeployProgressEvent) => lines.emit(event)
+  return {
+    emit,
+    signal: stop.signal,
+    stop: () => stop.abort('用户手动停止'),
+    askUser: async (question) => {
+      emit({ type: 'question', qid: 'q', ...question })
+      return stop.signal.aborted ? { action: 'abort' } : answer(question)
+    },
+  }
+}
+
 const order = (fields: object) => ({
+  run: openRun(),
   target: read(deployTarget, { id: 't-1', name: 'site', source: 'none', ...fields })!,
   server: read(deployServer, { id: 's-1', host: 'h' })!,
-  emit: (event: DeployProgressEvent) => void events.push(event),
   interruption: (why: string) => `${why}，做到一半`,
-  questionTimeoutMs: 0,
   lastWhole: [],
   copies: [],
 })

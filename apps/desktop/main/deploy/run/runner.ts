@@ -1,15 +1,13 @@
-import type { DeployBackup, DeployProgressEvent, DeployRunEnd } from '@kelvaron/shared'
+import type { DeployBackup, DeployRunEnd } from '@kelvaron/shared'
 import { logOf } from '../../kit/log.ts'
 import { typedFolder } from '../../kit/typed-folder.ts'
 import type { DeployLlm } from '../advice/llm.ts'
 import type { DeployTrace } from '../remote/deploy-trace.ts'
 import type { OpenTransport } from '../remote/transport.ts'
-import { CalmLines } from './calm-lines.ts'
 import { RunStamps } from './commands.ts'
 import { publish } from './publish.ts'
 import { restart } from './restart.ts'
 import { rollback } from './rollback.ts'
-import type { RunContexts } from './run-context.ts'
 import type { RollbackVersion, RunOrder } from './run-order.ts'
 import { RunEnd, RunReport, type RunTools } from './run-tools.ts'
 
@@ -17,24 +15,20 @@ const log = logOf('DeployRunner')
 
 /** Tells the generations of the engine apart in the trace. */
 const ENGINE_VERSION = 'v12-20261231'
-const TRACED_LENGTH = 200
 
 /** The three kinds of runs. */
 export class DeployRunner {
   readonly #openTransport: OpenTransport
-  readonly #contexts: Pick<RunContexts, 'newRunCtx'>
   readonly #llm: DeployLlm
   readonly #trace: DeployTrace
   readonly #stamps = new RunStamps()
 
   constructor(deps: {
     readonly openTransport: OpenTransport
-    readonly contexts: Pick<RunContexts, 'newRunCtx'>
     readonly llm: DeployLlm
     readonly trace: DeployTrace
   }) {
     this.#openTransport = deps.openTransport
-    this.#contexts = deps.contexts
     this.#llm = deps.llm
     this.#trace = deps.trace
   }
@@ -42,38 +36,33 @@ export class DeployRunner {
   deployExecute(order: RunOrder): Promise<DeployRunEnd> {
     const { target, server } = order
     this.#trace(`===== deploy start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
-    return this.#conduct(order, '', publish)
+    return this.#conduct(order, publish)
   }
 
   deployRollback(order: RunOrder, version: RollbackVersion): Promise<DeployRunEnd> {
     const to = `${version.id} restores=${version.restores.length}`
     this.#trace(`===== rollback start engine=${ENGINE_VERSION} target=${order.target.name} to=${to} =====`)
-    return this.#conduct(order, 'rollback ', (tools) => rollback(tools, version))
+    return this.#conduct(order, (tools) => rollback(tools, version))
   }
 
   deployRestartExecute(order: RunOrder): Promise<DeployRunEnd> {
     const { target, server } = order
     this.#trace(`===== restart start engine=${ENGINE_VERSION} target=${target.name} server=${server.host} =====`)
-    return this.#conduct(order, 'restart ', restart)
+    return this.#conduct(order, restart)
   }
 
   async #conduct(
-    { target: given, server, emit, questionTimeoutMs, interruption, lastWhole, copies }: RunOrder,
-    kind: string,
+    { target: given, interruption, ...order }: RunOrder,
     work: (tools: RunTools) => Promise<DeployBackup | undefined>,
   ): Promise<DeployRunEnd> {
     // the one place that reads it as it was typed
     const target = { ...given, localArtifactDir: typedFolder(given.localArtifactDir ?? '') }
-    const events = new CalmLines((event) => {
-      this.#trace(kind + traceLine(event))
-      emit(event)
-    })
-    const run = this.#contexts.newRunCtx(target.id, (event) => events.emit(event), questionTimeoutMs)
+    const { run, server } = order
     const report = new RunReport(run, this.#stamps.next(Date.now()))
     try {
       const backup = await work({
-        ...{ run, report, target, server, lastWhole, copies },
-        ...{ transport: this.#openTransport(run, server), llm: this.#llm },
+        ...{ ...order, target, report, llm: this.#llm },
+        transport: this.#openTransport(run, server),
       })
       const { warnings } = report
       const result = {
@@ -86,7 +75,6 @@ export class DeployRunner {
       return result
     } catch (error) {
       report.failOpenStep()
-      events.flush()
       // anything else is a fault of this program, and the gate tells of it
       if (!(error instanceof RunEnd)) throw error
       if (error.cause) log.error('publish broke down:', error.cause)
@@ -107,11 +95,3 @@ const foundBy = ({ removed, replaced }: RunReport) => ({
   ...(removed.length > 0 && { removed }),
   ...(replaced && { replaced }),
 })
-
-function traceLine(event: DeployProgressEvent): string {
-  if (event.type === 'line') return `line[${event.key}] ${event.line.slice(0, TRACED_LENGTH)}`
-  const key = 'key' in event ? `[${event.key}]` : ''
-  const status = 'status' in event ? `=${event.status}` : ''
-  const end = event.type === 'done' ? ` ok=${event.ok}${event.error ? ` ${event.error}` : ''}` : ''
-  return `event ${event.type}${key}${status}${end}`
-}

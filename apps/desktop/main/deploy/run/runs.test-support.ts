@@ -23,29 +23,16 @@ export function runsOn<Host extends TestServer | Account>(
 ) {
   const runner = new DeployRunner({
     openTransport: stage.openTransport,
-    contexts: {
-      newRunCtx(targetId) {
-        const run = stage.newRun(targetId)
-        const emit = run.emit.bind(run)
-        return Object.assign(run, {
-          emit(event: DeployProgressEvent) {
-            emit(event)
-            watch(event, run)
-          },
-        })
-      },
-    },
     llm: new DeployLlm(() => {
       throw new Error('no key')
     }),
     trace: () => {},
   })
   const order = (fields: object) => ({
+    run: stage.newRun(watch),
     target: read(deployTarget, { id: 't-1', name: 'shop', ...fields })!,
     server: stage.server,
-    emit: () => {},
     interruption: (why: string) => why,
-    questionTimeoutMs: 0,
     lastWhole: [],
     copies: [],
   })
