@@ -363,7 +363,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(3 * MINUTE)
   expect(notices).toMatchObject([{ title: '定时任务失败：nine', body: summary, nav: 'schedule' }])
   expect(plans.get(id)).toMatchObject({ enabled: false, nextFireAt, lastRun: { summary, done: 0 } })
-  expect([asked.length, open.size, plans.isFiring(id)]).toEqual([terminals, 0, false])
+  expect([asked.length, open.size, plans.get(id)?.activeRun]).toEqual([terminals, 0, undefined])
 })
 
 test('a plan whose agent isn’t installed says so, not before it is certain, and tries again the next time', async () => {

@@ -135,9 +135,9 @@ export class ScheduledPlanEngine {
       log.info(`tick 到点触发: ${plan.name} (${plan.kind}) due=${new Date(plan.nextFireAt ?? now).toLocaleString()}`)
       this.#plans.put(advanceAfterFire(plan, now))
     }
-    const starting = due.filter(({ id }) => !this.#runs.has(id) && !this.#plans.isFiring(id))
-    for (const { id } of starting) this.#plans.setFiring(id, true)
-    // from here on a crash must not let them run again
+    const starting = due.filter(({ id, activeRun }) => !this.#runs.has(id) && !activeRun)
+    for (const { id } of starting) this.#showState(id, 'starting')
+    // from here on a crash must neither let them run again nor lose them without a trace
     this.#plans.flush()
     for (const plan of due) if (!starting.includes(plan)) this.#skip(plan.id)
     for (const { id } of starting) void this.#start(id)
@@ -150,10 +150,9 @@ export class ScheduledPlanEngine {
   scheduledPlanRunNow(id: string, onlyLeft = false): Outcome {
     const plan = this.#plans.get(id)
     if (!plan) return { ok: false, error: '计划不存在' }
-    if (this.#plans.isFiring(id)) return { ok: false, error: '正在触发中，请稍候' }
+    if (plan.activeRun && !this.#runs.has(id)) return { ok: false, error: '正在触发中，请稍候' }
     this.#endRunsOfClosedTerminals()
     if (this.#runs.has(id)) return { ok: false, error: '上一轮任务还在执行中' }
-    this.#plans.setFiring(id, true)
     void this.#start(id, onlyLeft ? plan.lastRun?.left : undefined)
     return { ok: true }
   }
@@ -187,11 +186,10 @@ export class ScheduledPlanEngine {
 
   /** Answers whether the plan's time has passed while Pelora was away. One just missed is left to the first tick. */
   #settleAbsence(plan: ScheduledPlan, now: number): boolean {
-    const { id, name, tasks, nextFireAt = now, activeRun, activeRunSessionId } = plan
+    const { name, tasks, nextFireAt = now, activeRun, activeRunSessionId } = plan
     const total = tasks.length
-    const wasFiring = this.#plans.isFiring(id)
     let settled = plan
-    if (wasFiring || activeRunSessionId) {
+    if (activeRun || activeRunSessionId) {
       const done = activeRun?.done.length ?? 0
       const planned = activeRun?.tasks.length || total
       const summary = `中断（应用重启），完成 ${done}/${planned}`
@@ -208,7 +206,6 @@ export class ScheduledPlanEngine {
       settled = { ...advanceAfterFire(settled, now), lastRun }
     }
     if (settled !== plan) this.#plans.put(settled)
-    if (wasFiring) this.#plans.setFiring(id, false)
     return isMissed
   }
 
@@ -224,7 +221,6 @@ export class ScheduledPlanEngine {
       } catch (error) {
         this.#fail(id, messageOf(error) || '终端创建失败')
       }
-      this.#plans.setFiring(id, false)
     })
     this.#handovers.set(place, handover)
     this.#showState(id, 'starting')
@@ -386,7 +382,7 @@ export class ScheduledPlanEngine {
   /** On its way into the terminal. */
   #showState(planId: string, state: PlanProgress['state'], sessionId?: string): void {
     const plan = this.#plans.get(planId)
-    if (!plan || !this.#plans.isFiring(planId)) return
+    if (!plan) return
     if (plan.activeRun?.state === state && plan.activeRunSessionId === sessionId) return
     const activeRun = { state, tasks: [], done: [], aborted: 0, isOutdated: plan.activeRun?.isOutdated }
     this.#plans.put({ ...plan, activeRunSessionId: sessionId, activeRun })

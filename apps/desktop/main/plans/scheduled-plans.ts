@@ -32,8 +32,6 @@ interface PlanBook {
   /** By plan: the user in whose cloud it is. Missing for what was made while nobody was logged in. */
   readonly owners: Readonly<Record<string, string>>
   readonly deleted: readonly Deletion[]
-  /** Due, and on their way into a terminal. */
-  readonly firing: readonly string[]
 }
 
 /**
@@ -55,12 +53,11 @@ export class ScheduledPlans {
       file,
       name: '[ScheduledPlans]',
       parse: (content) => readBook(content, Date.now()),
-      toFile: ({ plans, owners, deleted, firing }) => ({
+      toFile: ({ plans, owners, deleted }) => ({
         version: 1,
         plans,
         owners,
         ...(deleted.length > 0 && { deleted }),
-        ...(firing.length > 0 && { firing }),
       }),
     })
     log.info(`loaded ${this.scheduledPlanList().length} plan(s) from ${file}`)
@@ -145,16 +142,6 @@ export class ScheduledPlans {
     if (noted && !noted.takenBy.includes(userId)) this.#noteDeletion({ ...noted, takenBy: [...noted.takenBy, userId] })
   }
 
-  isFiring(id: string): boolean {
-    return this.#store.value.firing.includes(id)
-  }
-
-  /** Lies in the file too: a crash on the way into the terminal must not lose the run without a trace. */
-  setFiring(id: string, isFiring: boolean): void {
-    const others = this.#store.value.firing.filter((other) => other !== id)
-    this.#change({ firing: isFiring ? [...others, id] : others })
-  }
-
   /** Writes at once what has changed. */
   flush(): void {
     this.#store.flush()
@@ -195,7 +182,7 @@ export class ScheduledPlans {
 }
 
 function readBook(content: unknown, now: number): PlanBook {
-  const { owners, deleted, firing } = (content ?? {}) as Readonly<Record<string, unknown>>
+  const { owners, deleted } = (content ?? {}) as Readonly<Record<string, unknown>>
   return {
     plans: storedList(content, 'plans', storedPlan).map(fromStore),
     owners: read(tableOf(filledText), owners) ?? {},
@@ -204,7 +191,6 @@ function readBook(content: unknown, now: number): PlanBook {
       ...(read(idList, deleted) ?? []).map((id) => ({ id, at: now, takenBy: [] })),
       ...(read(listOf(deletion), deleted) ?? []),
     ],
-    firing: read(idList, firing) ?? [],
   }
 }
 
