@@ -100,11 +100,11 @@ test('what is written with an input method on a page that hangs arrives in the o
     })
   })
   await Promise.all([
-    ...[...compose('nihao'), ...write('你好'), press('A', 65, 'A'), ...write('。'), enter()],
-    ...[...compose('zaijian'), ...write('再见'), enter()],
+    ...[...compose('nihao'), ...write('你好'), press('A', 65, 'A'), press(',', 188, '，'), ...write('。'), enter()],
+    ...[...compose('zaijian'), press('Meta', 91), ...write('再见'), enter()],
     ...compose('ni'),
   ])
-  await shows('\n你好A。')
+  await shows('\n你好A，。')
   await shows('> 再见\n')
   await Promise.all(write('你'))
   await shows('> 你')

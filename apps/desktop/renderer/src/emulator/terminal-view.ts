@@ -364,8 +364,12 @@ export class TerminalView {
     if (action === 'type') {
       // the emulator sends what this key writes, and the field would a second time
       if (event.type === 'keypress') event.preventDefault()
-      // what an input method writes comes through the field
-      return event.type !== 'keydown' || event.keyCode !== COMPOSED_KEY
+      if (event.type !== 'keydown') return true
+      // what an input method writes comes through the field; any other key meanwhile would send its letters as well
+      if (event.isComposing || event.keyCode === COMPOSED_KEY) return false
+      // an input method makes ， of a comma, which only the keypress tells; a Mac repeats a held letter without any
+      const isSign = /^[^a-z\d\s]$/i.test(event.key)
+      return !isSign || event.ctrlKey || event.altKey || event.metaKey
     }
     event.preventDefault()
     if (action === 'copy') void this.#copySelection()
