@@ -518,6 +518,17 @@ test('an Enter behind a click on the quick commands sends none of them; opened b
   await page.press('Escape')
 })
 
+test('the queue waits for whoever composes in the box of the agent itself', async () => {
+  const main = await app.window('/main')
+  await main.evaluate((id) => document.querySelector<HTMLElement>(`[role="tab"][data-session="${id}"]`)?.click(), admin)
+  await main.until(() => document.activeElement?.matches('.pane:not([hidden]) .xterm-helper-textarea'))
+  await main.devtools('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+  const composedAt = Date.now()
+  await page.evaluate((id) => window.kelvaron.taskAdd(id, { title: '下一件' }), admin)
+  const startedAt = await waitFor(async () => (await tasks(admin)).at(-1)?.startedAt, 'the next task')
+  expect(startedAt - composedAt).toBeGreaterThan(2500)
+})
+
 test('a crash in the middle of writing loses nothing, although the terminal is a new one afterwards', async () => {
   await reload()
   await page.type('写到一半')

@@ -338,6 +338,11 @@ export class ShellBridge implements Terminals {
   shellStreamUserInput(sessionId: string, data: string): boolean {
     const session = this.#sessions.get(sessionId)
     if (!session) return false
+    if (data === '') {
+      // somebody writes, and his input method still has the letters
+      session.lastUserStdinAt = steadyNow()
+      return true
+    }
     // a busy window answers so late that an agent listens no more, and takes the answer for typing
     if (isTerminalAnswer(data) && this.#options.screens.answersProgram(sessionId)) return true
     // where it asks, an Enter that comes late would answer the next question, which nobody has seen yet

@@ -194,7 +194,7 @@ export interface Terminals {
   shellStreamSetProject(sessionId: string, presetId?: string, projectId?: string): boolean
   shellStreamReorder(orderedIds: readonly string[]): boolean
 
-  /** Keys that the user pressed. */
+  /** Keys that the user pressed; an empty text while his input method still has the letters. */
   shellStreamUserInput(sessionId: string, data: string): boolean
   /** A whole command line sent for the user. An agent only gets its text, as with `shellStreamPaste`. */
   shellStreamRunCommand(sessionId: string, command: string): boolean

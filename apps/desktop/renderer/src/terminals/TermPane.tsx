@@ -168,7 +168,14 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
           />
         </div>
       </header>
-      <div className="term" ref={body} />
+      <div
+        className="term"
+        ref={body}
+        onKeyDownCapture={({ nativeEvent }) => {
+          // the task queue waits for whoever writes, also while an input method still has the letters
+          if (nativeEvent.isComposing || nativeEvent.keyCode === 229) store.typedInto(sessionId, '')
+        }}
+      />
     </section>
   )
 })
