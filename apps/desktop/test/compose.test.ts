@@ -84,6 +84,10 @@ async function pressCommand(key: string, command: string): Promise<void> {
   await page.devtools('Input.dispatchKeyEvent', { type: 'keyUp', ...event })
 }
 
+function compose(text: string): Promise<void> {
+  return page.devtools('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+}
+
 async function paste(types: Record<string, string>): Promise<void> {
   await page.evaluate(async (texts) => {
     const items = Object.entries(texts).map(([type, text]) => [type, new Blob([text], { type })])
@@ -287,8 +291,6 @@ test('what is typed stands there once, although the disk is slow with the drafts
 
 test('Enter belongs to the input method while it composes', async () => {
   const count = (await tasks()).length
-  const compose = (text: string) =>
-    page.devtools('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
   await compose('xiu')
   await compose("xiu'fu")
   // The input method takes the key; the page only hears of it.
@@ -302,6 +304,26 @@ test('Enter belongs to the input method while it composes', async () => {
   await page.press('Control+y')
   await page.press('Enter')
   expect((await nextTask(count)).title).toBe('修复')
+})
+
+test('what is pasted while an input method composes comes behind the word', async () => {
+  await compose("ni'hao")
+  await pasteFiles('a.png')
+  await page.type('你好')
+  await page.until(() => document.querySelector('.compose [data-img-name]') !== null)
+  await page.type('，')
+  expect(await written()).toEqual(['你好', '[a.png]', '，'])
+})
+
+test('the queue waits for whoever composes in the box of the agent itself', async () => {
+  const main = await app.window('/main')
+  await main.evaluate((id) => document.querySelector<HTMLElement>(`[role="tab"][data-session="${id}"]`)?.click(), admin)
+  await main.until(() => document.activeElement?.matches('.pane:not([hidden]) .xterm-helper-textarea'))
+  await main.devtools('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+  const composedAt = Date.now()
+  await page.evaluate((id) => window.kelvaron.taskAdd(id, { title: '下一件' }), admin)
+  const startedAt = await waitFor(async () => (await tasks(admin)).at(-1)?.startedAt, 'the next task')
+  expect(startedAt - composedAt).toBeGreaterThan(2500)
 })
 
 describe('the clipboard', () => {
@@ -516,17 +538,6 @@ test('an Enter behind a click on the quick commands sends none of them; opened b
   await page.press('Enter')
   await page.until(() => document.activeElement?.textContent?.startsWith('/clear'))
   await page.press('Escape')
-})
-
-test('the queue waits for whoever composes in the box of the agent itself', async () => {
-  const main = await app.window('/main')
-  await main.evaluate((id) => document.querySelector<HTMLElement>(`[role="tab"][data-session="${id}"]`)?.click(), admin)
-  await main.until(() => document.activeElement?.matches('.pane:not([hidden]) .xterm-helper-textarea'))
-  await main.devtools('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
-  const composedAt = Date.now()
-  await page.evaluate((id) => window.kelvaron.taskAdd(id, { title: '下一件' }), admin)
-  const startedAt = await waitFor(async () => (await tasks(admin)).at(-1)?.startedAt, 'the next task')
-  expect(startedAt - composedAt).toBeGreaterThan(2500)
 })
 
 test('a crash in the middle of writing loses nothing, although the terminal is a new one afterwards', async () => {

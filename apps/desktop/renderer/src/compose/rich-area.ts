@@ -56,6 +56,7 @@ export class RichArea {
   readonly #saved = new Map<string, TaskImageRef | undefined>()
   #history: ComposeHistory<Snapshot>
   #saving: Promise<void> = Promise.resolve()
+  #isComposing = false
 
   constructor(root: HTMLElement, options: RichAreaOptions) {
     this.#root = root
@@ -65,8 +66,14 @@ export class RichArea {
     this.#showWhetherEmpty()
     this.#listen('beforeinput', (event) => this.#onBeforeInput(event))
     this.#listen('input', (event) => this.#onInput(event))
-    // Without data the composition was given up.
-    this.#listen('compositionend', ({ data }) => this.#changed(data ? 'insert' : undefined))
+    this.#listen('compositionstart', () => {
+      this.#isComposing = true
+    })
+    this.#listen('compositionend', ({ data }) => {
+      this.#isComposing = false
+      // Without data the composition was given up.
+      this.#changed(data ? 'insert' : undefined)
+    })
     this.#listen('keydown', (event) => this.#onKeyDown(event))
     this.#listen('copy', (event) => this.#onCopy(event))
     this.#listen('cut', (event) => this.#onCopy(event))
@@ -314,12 +321,19 @@ export class RichArea {
     const copied = filesOf(data)
     const files = event.type === 'paste' && isPictureOfText(data, copied) ? [] : copied
     const text = data.getData('text/plain')
-    if (content) this.insert(content)
-    else if (files.length > 0) this.#insertFiles(files)
-    else if (isLongPaste(text) && takes === 'all') this.#insertChip(makePasteChip(text), ' ')
-    else if (takes === 'plain') this.insert({ ...NO_CONTENT, segs: [{ t: 'text', s: text.replaceAll('\r\n', '\n') }] })
+    const plain = { ...NO_CONTENT, segs: [{ t: 'text' as const, s: text.replaceAll('\r\n', '\n') }] }
+    if (content) this.#afterWord(() => this.insert(content))
+    else if (files.length > 0) this.#afterWord(() => this.#insertFiles(files))
+    else if (isLongPaste(text) && takes === 'all') this.#afterWord(() => this.#insertChip(makePasteChip(text), ' '))
+    else if (takes === 'plain' || this.#isComposing) this.#afterWord(() => this.insert(plain))
     else if (event.type === 'paste' || !data.types.includes('Files')) return
     event.preventDefault()
+  }
+
+  /** An input method whose letters are moved while it composes writes them twice, or its word over what came between. */
+  #afterWord(insert: () => void): void {
+    if (!this.#isComposing) insert()
+    else this.#root.addEventListener('compositionend', insert, { once: true, signal: this.#listening.signal })
   }
 
   /** Their chips stand at once where they were pasted, whatever is typed until the files are kept. */
