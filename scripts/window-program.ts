@@ -63,6 +63,8 @@ function provideElectron(): string | undefined {
   console.log(`Fetching Electron's program, which draws the windows (some 110 MB)${patience}`)
   const { status } = spawnSync(process.execPath, [join(electronFolder, 'install.js')], {
     stdio: ['ignore', 'inherit', 'inherit'],
+    // npm takes the proxy that the environment names by itself
+    env: { ...process.env, ELECTRON_GET_USE_PROXY: '1' },
     ...(browser && { timeout: DOWNLOAD_LIMIT_MS }),
   })
   if (status !== 0) {

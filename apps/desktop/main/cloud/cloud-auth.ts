@@ -5,6 +5,7 @@ import { Listeners } from '../kit/listeners.ts'
 import { logOf } from '../kit/log.ts'
 import type { CloudApiConfig } from './cloud-api-config.ts'
 import { type CloudAccess, cloudUrl, sendJson } from './cloud-request.ts'
+import { proxyRefusal } from './follow-proxy.ts'
 
 const log = logOf('cloud-auth')
 
@@ -170,6 +171,8 @@ export const TIMED_OUT = '连接超时'
 
 /** Why no answer came, in the user's words. */
 export function netErrText(error: unknown): string {
+  const refusal = proxyRefusal(error)
+  if (refusal) return refusal
   // fetch wraps the system's failure
   const failure = error instanceof Error && error.cause instanceof Error ? error.cause : error
   const message = failure instanceof Error ? failure.message : String(failure ?? '')

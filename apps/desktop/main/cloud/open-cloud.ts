@@ -7,6 +7,7 @@ import { AuthSession } from './auth-session.ts'
 import { CloudApiConfig } from './cloud-api-config.ts'
 import { CloudAuth } from './cloud-auth.ts'
 import type { DeviceIdentity } from './device-identity.ts'
+import { followProxy } from './follow-proxy.ts'
 import { AccountSettingsSync } from './settings-sync.ts'
 
 /** Comes before everybody who asks the cloud: nobody may speak to it before the login is restored. */
@@ -21,6 +22,7 @@ export async function openCloud(options: {
   const { host, readEnv, settings, device, hostName } = options
   const config = new CloudApiConfig(readEnv)
   const auth = new CloudAuth({ config, openExternal: (url) => host.openExternal(url) })
+  const proxy = followProxy(readEnv, () => auth.getCloudApiBase())
   const session = new AuthSession(auth, settings, host.secrets)
   await session.restoreAuthSession()
   const accountSettings = new AccountSettingsSync(auth, device)
@@ -37,6 +39,9 @@ export async function openCloud(options: {
       beforeLogout: () => accountSettings.sendNow(),
       onDeviceChanged: () => deviceChanged.emit(),
     }),
-    dispose: () => accountSettings.dispose(),
+    dispose() {
+      accountSettings.dispose()
+      proxy.dispose()
+    },
   }
 }

@@ -1,8 +1,8 @@
-import { connect } from 'node:net'
 import { amount, listOf, type Outcome, only, type ReadBy, read, record, textOrEmpty } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { RecentText } from '../kit/recent-text.ts'
+import { takesConnections } from '../kit/takes-connections.ts'
 import { isPort, readBanner } from './dev-server-banner.ts'
 
 /** Kept of each terminal's output, so that a banner that comes in pieces is found. */
@@ -193,19 +193,6 @@ export class DevServerDetect {
 }
 
 async function isListening(port: number): Promise<boolean> {
-  for (const host of LOOPBACK_HOSTS) if (await takesConnections(host, port)) return true
+  for (const host of LOOPBACK_HOSTS) if (await takesConnections(host, port, PROBE_TIMEOUT_MS)) return true
   return false
-}
-
-function takesConnections(host: string, port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect({ host, port, timeout: PROBE_TIMEOUT_MS })
-    const settle = (answer: boolean) => {
-      socket.destroy()
-      resolve(answer)
-    }
-    socket.once('connect', () => settle(true))
-    socket.once('timeout', () => settle(false))
-    socket.once('error', () => settle(false))
-  })
 }

@@ -1,4 +1,5 @@
 import { collapseSpace, cutText, messageOf, type ProviderRequestAttempt } from '@kelvaron/shared'
+import { proxyRefusal } from '../cloud/follow-proxy.ts'
 
 /** Long enough for a gateway far away, short enough to wait for. */
 const TIMEOUT_MS = 6000
@@ -132,5 +133,5 @@ function spellingsOf(secret: string): RegExp {
 function reasonOf(error: unknown): string {
   const cause = error instanceof Error ? error.cause : undefined
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : ''
-  return (cause instanceof Error && cause.message) || code || messageOf(error)
+  return proxyRefusal(error) || (cause instanceof Error && cause.message) || code || messageOf(error)
 }

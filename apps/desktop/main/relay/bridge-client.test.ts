@@ -1,5 +1,5 @@
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, setGlobalProxyFromEnv } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -63,6 +63,21 @@ test('an address that is none is said without the token', async () => {
     '[BridgeClient] WS create failed: Invalid URL',
     '[BridgeClient] Reconnecting in 5s...',
   ])
+})
+
+test('takes the proxy that this process has', async () => {
+  const asked: unknown[] = []
+  const proxy = createServer().on('upgrade', ({ url }, socket) => {
+    asked.push(url)
+    socket.destroy()
+  })
+  await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening))
+  const restore = setGlobalProxyFromEnv({ http_proxy: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}` })
+  base = 'http://cloud.test'
+  relay.startBridgeClient()
+  await vi.waitFor(() => expect(asked).toEqual([expect.stringContaining('http://cloud.test/api/bridge?')]))
+  restore()
+  proxy.close()
 })
 
 test("the phone's request reaches its handler as the reader reads it, and every one gets its answer", async () => {

@@ -1,4 +1,6 @@
 import { hash } from 'node:crypto'
+import http from 'node:http'
+import https from 'node:https'
 import { messageOf, openRecord, type ReadBy, type Reader, read, text } from '@kelvaron/shared'
 import { WebSocket } from 'ws'
 import type { CloudAccess } from '../cloud/cloud-request.ts'
@@ -206,6 +208,8 @@ export class BridgeClient {
       // an address that is none fails here without being quoted: its error text goes into the log
       const url = new URL(address + encodeURIComponent(this.#access.getEffectiveToken()))
       socket = new WebSocket(url, {
+        // without it the connection would go round a proxy
+        agent: url.protocol === 'wss:' ? https.globalAgent : http.globalAgent,
         handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
         perMessageDeflate: false,
       })
