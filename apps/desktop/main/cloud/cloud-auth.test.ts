@@ -1,8 +1,11 @@
+import { X509Certificate } from 'node:crypto'
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import tls from 'node:tls'
 import type { AuthUser, LoginPage } from '@kelvaron/shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HostSecrets } from '../host/host.ts'
@@ -354,6 +357,29 @@ test('the token never leaves for another server, whatever path the cloud names',
   for (const path of ['@other.test/x', '.other.test/x', ':81/x', 'https://other.test/']) {
     expect(() => cloudUrl('http://cloud.test', path)).toThrow('不是云服务的地址')
   }
+})
+
+test('a cloud that only the system’s certificates vouch for is reached, and each request gets there once', async () => {
+  const pem = readFileSync(join(import.meta.dirname, '../../test/fixtures/self-signed.pem'))
+  const heard: string[] = []
+  const secure = createSecureServer({ key: pem, cert: pem }, async (request, response) => {
+    heard.push((await request.setEncoding('utf8').toArray()).join(''))
+    response.writeHead(200, { 'content-type': 'application/json' }).end('{}')
+  })
+  await new Promise<void>((listening) => secure.listen(0, listening))
+  const url = `https://localhost:${(secure.address() as AddressInfo).port}/api/v1/report/records`
+  const send = () => sendJson(url, { method: 'POST', body: {}, timeoutMs: 5000 }).then(({ ok }) => ok, netErrText)
+  const { getCACertificates } = tls
+  const usual = getCACertificates('default')
+  const inSystem = vi.spyOn(tls, 'getCACertificates').mockImplementation(() => usual)
+  expect(await send()).toBe('HTTPS 证书/握手失败')
+  const own = String(new X509Certificate(pem))
+  inSystem.mockImplementation((type) => (type === 'system' ? [own] : getCACertificates(type)))
+  expect(await Promise.all([send(), send()])).toEqual([true, true])
+  expect(heard).toEqual(['{}', '{}'])
+  tls.setDefaultCACertificates(usual)
+  secure.closeAllConnections()
+  secure.close()
 })
 
 const PAGE = '<!doctype html><h1>Welcome to our hotel</h1>'

@@ -1,4 +1,5 @@
 import { type ReadBy, type Reader, read } from '@kelvaron/shared'
+import { trustSystem } from './system-certificates.ts'
 
 /** Who asks the cloud, read at each request: the login may have changed since the last one. */
 export interface CloudAccess {
@@ -65,13 +66,18 @@ export async function sendJson(
   url: string,
   { method = 'GET', body, headers, timeoutMs }: CloudCall,
 ): Promise<Response> {
-  const response = await fetch(url, {
+  const request = {
     method,
     headers: body === undefined ? { ...headers } : { 'Content-Type': 'application/json', ...headers },
     body: body === undefined ? undefined : JSON.stringify(body),
     signal: AbortSignal.timeout(timeoutMs),
     // the cloud sends nobody elsewhere, and what is told it is for no other server
     redirect: 'manual',
+  } as const
+  const response = await fetch(url, request).catch((error: unknown) => {
+    // nothing is sent to a server that isn't trusted, so it may be asked again
+    if (trustSystem(error)) return fetch(url, request)
+    throw error
   })
   const isElsewhere = response.status >= 300 && response.status <= 399
   if (!isElsewhere && (!response.ok || isOwnAnswer(response))) return response
