@@ -52,6 +52,21 @@ test.each([
     ['✕ [API Error: {"error":{"code":401,"message":"no key"}}]', 'ℹ This request failed. Press F12'],
     { failure: 'no key' },
   ],
+  [
+    'gemini',
+    [
+      '✕ [API Error: You have exhausted your daily quota on this model.]',
+      '  Please wait and try again later. To increase your limits, switch to another /auth method',
+      '',
+      'ℹ This request failed. Press F12',
+    ],
+    { failure: 'You have exhausted your daily quota on this model.' },
+  ],
+  [
+    'gemini',
+    ['✕ The model returned an empty response with no text or thoughts.'],
+    { failure: 'The model returned an empty response with no text or thoughts.' },
+  ],
   // it goes on, and may say no more of it
   [
     'kimi',

@@ -107,6 +107,7 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   draft: ['idle text'],
   interrupt: ['busy', 'idle', 'idle', 'idle panel'],
   fail: ['idle'],
+  quota: ['busy asks', 'idle'],
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 
   // it wants to know the account as well
@@ -152,7 +153,9 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
     expect(done).toEqual(scene === 'task' ? [TASK] : [])
     // while its user logs in, Kimi calls itself logged out
     const failure =
-      name === 'kimi-menus' && withReports ? 'Sign in to Kimi Code' : scene === 'fail' && 'scripted failure'
+      name === 'kimi-menus' && withReports
+        ? 'Sign in to Kimi Code'
+        : ['fail', 'quota'].includes(scene) && 'scripted failure'
     expect(failures).toEqual(failure ? [expect.stringContaining(failure)] : [])
     // one that asks before its first turn has stopped nothing, and tells it like a refusal
     if (scene !== 'exit' && name !== 'kimi-first') expect(stopped).toEqual(unfinished[name] ?? unfinished[scene] ?? [])

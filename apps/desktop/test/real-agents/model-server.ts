@@ -234,7 +234,8 @@ const gemini: Form = {
       schema: responseSchema ?? responseJsonSchema ?? (responseMimeType === 'application/json' ? {} : undefined),
     }
   },
-  failure: { error: { ...FAILURE, status: 'INTERNAL' } },
+  // with a limit of 0 it doesn't try again for minutes at a status such as 429
+  failure: { error: { ...FAILURE, message: `${FAILURE.message}, limit: 0`, status: 'INTERNAL' } },
   whole: (text, modelVersion) => ({
     candidates: [{ index: 0, content: { role: 'model', parts: [{ text }] }, finishReason: 'STOP' }],
     modelVersion,

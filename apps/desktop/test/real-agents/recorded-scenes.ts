@@ -230,6 +230,18 @@ export function recordedScenes(
       'shaded-permission': { hasFewColours: true, steps: permission('touch hello.txt') },
       'shaded-quote': { hasFewColours: true, steps: quote },
       'yolo-task': { steps: task('gemini --yolo') },
+      quota: {
+        steps: [
+          ['start', commands.usual],
+          ['say', 'try it [fail 429]'],
+          ['wait', 4],
+          ['mark', 'its model is used up'],
+          // to stop
+          ['press', '2'],
+          ['answered'],
+          ['mark', 'stopped'],
+        ],
+      },
     }),
   }
 }

@@ -42,5 +42,6 @@ export const screen: ScreenRules = {
   afterMessage: /^ {20,}\S|^Press Ctrl\+/,
   stopped: /^ℹ (?:Request cancelled|A potential loop)/,
   refused: /(?:^|\n)│ - {2}\S/,
-  failed: /^✕ \[API Error: (?<reason>[\s\S]*?)\]\s*(?:ℹ|$)/,
+  // advice may follow in the next line, or in a paragraph of its own
+  failed: /^✕ (?:\[API Error: )?(?<reason>[\s\S]*?)(?:\]\s*\n|\]?\s*(?:\n\s*\n|ℹ|$))/,
 }
