@@ -4,6 +4,8 @@ import type { ScreenRound } from './round-reader.ts'
 /** What an agent's screen no longer tells, noted when it happened. */
 export class AgentPast {
   state: CliIdleState = 'unknown'
+  /** Nobody has written anything in its box yet. */
+  isNew = true
   /** The task that it has been given and is yet to end; empty without one. */
   armedTaskId = ''
   lastRound: ScreenRound | undefined

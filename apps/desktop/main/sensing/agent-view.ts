@@ -220,7 +220,10 @@ export class AgentView {
    */
   get asksItself(): boolean {
     if (this.isAtShell) return false
-    return this.hasPrompt || this.word === 'asking' || hasQuestion(this.#screen.view(), this.#rules)
+    const view = this.#screen.view()
+    // its user opens a menu with a command
+    const isOwnMenu = this.#past.isNew && hasOpenMenu(view, this.#rules)
+    return this.hasPrompt || this.word === 'asking' || isOwnMenu || hasQuestion(view, this.#rules)
   }
 
   /** The dialog is something that its user has opened, such as the list of models. */

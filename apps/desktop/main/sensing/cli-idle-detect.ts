@@ -52,8 +52,6 @@ export class IdleWatch {
   #resizedAt = 0
   /** What an agent draws until it is ready for the first time answers nobody, so it is no round. */
   #isStarting = true
-  /** Nobody has sent it a message yet. */
-  #isNew = true
   #lastKeyAt = 0
   #boxAwaySince: number | undefined
   #lastTypedAt = 0
@@ -128,15 +126,16 @@ export class IdleWatch {
     const agent = this.#agent
     this.#lastKeyAt = now
     if (agent.hasDialog) this.#past.answeredAt = now
-    if (data.includes('\r') && agent.hasInputBox) this.#isNew = false
-    if (/[\x20-\x7e\x80-\uffff]/.test(stripControlSequences(data))) this.#lastTypedAt = now
+    const written = stripControlSequences(data)
+    if (written !== '' && agent.hasInputBox) this.#past.isNew = false
+    if (/[\x20-\x7e\x80-\uffff]/.test(written)) this.#lastTypedAt = now
     // who types may also be answering a question, or writing the next message while the agent works on
     if (!this.#task && this.#past.state === 'busy' && !agent.isWorking && !agent.hasDialog) this.#setState('idle')
   }
 
   noteExternalBusy(): void {
     this.#hasHooks = true
-    this.#isNew = false
+    this.#past.isNew = false
     this.#isStarting = false
     this.#setState('busy')
   }
@@ -207,7 +206,7 @@ export class IdleWatch {
     const stillMs = now - this.#lastChangeAt
     const asksInNewForm = this.#asksInNewForm()
     // a conversation that its user leafs through at work may hold old questions
-    const mayAsk = this.#isNew || (this.#isAtWork && agent.word !== 'working')
+    const mayAsk = this.#past.isNew || (this.#isAtWork && agent.word !== 'working')
     this.#question.look((mayAsk && agent.asksItself) || asksInNewForm)
     if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
     if (agent.isInTurn) return
@@ -278,7 +277,7 @@ export class IdleWatch {
 
   #noteWork(): void {
     this.#past.workedAt = steadyNow()
-    if (this.#task) this.#isNew = false
+    if (this.#task) this.#past.isNew = false
     this.#isStarting = false
     this.#task?.noteWork()
   }

@@ -111,7 +111,7 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 
   // it wants to know the account as well
-  'gemini-first': ['unknown asks', 'unknown panel', 'unknown panel'],
+  'gemini-first': ['unknown asks', 'unknown asks', 'unknown asks'],
   'codex-exit': ['idle', 'busy panel', 'idle', 'idle shell'],
   // what prints its answer leaves the box free
   'claude-menus': [...Array<string>(7).fill('idle panel'), 'idle'],

@@ -327,6 +327,21 @@ test.each([
     'Fullscreen mode is here',
   ],
   [
+    'Kimi that has found an older version',
+    ` ${'─'.repeat(40)}\r\n  Migrate this data to kimi-code?\r\n\r\n   ❯ Migrate now\r\n     Ask me later\r\n\r\n  ↑/↓ move · ⏎ select · esc later\r\n`,
+    'Migrate this data to kimi-code?',
+  ],
+  [
+    'Gemini that has found agents in the project',
+    '│ New Agents Discovered\r\n│ ● 1. Acknowledge and Enable\r\n│   2. Do not enable (Ask again next time)',
+    'New Agents Discovered',
+  ],
+  [
+    'Gemini that has no key yet',
+    '│ Enter Gemini API Key\r\n│ ╭───╮\r\n│ (Press Enter to submit, Esc to cancel, Ctrl+C to clear stored key)',
+    '',
+  ],
+  [
     'Kimi, above its status line in a tiny pane,',
     `     the answer Red\r\n   → [2] Blue\r\n     [3] Other\r\n\r\n   ↑↓ select  1-3 / ...\r\n ${'─'.repeat(22)}\r\n k3  ~/known  master […`,
     '',

@@ -19,6 +19,8 @@ export const screen: ScreenRules = {
   cursor: '▶→❯',
   questions: [
     /^ .*(?:↵ choose|↵ confirm|↵ save)|^ +↑\/?↓ se/m,
+    // whether it may take over what an older version has left
+    /^ .*⏎ (?:select|continue)/m,
     /^ +(?:↑↓ navigate · Enter select · Esc exit|Enlarge terminal to revi)/m,
     // at its first start after an update, a moment after its input box
     /^ +Fullscreen mode is here/m,
