@@ -36,6 +36,8 @@ const taskWaitsFor = oneOf(
   'edit',
   'start',
   'work',
+  /** Its agent's account has reached its limit, and the agent goes on by itself once that is over. */
+  'limit',
   /** Its user has paused it. */
   'resume',
 )

@@ -22,6 +22,7 @@ export const COMMON_RULES: ScreenRules = {
   early: anyOf(all.flatMap(({ early }) => early ?? [])),
   work: all.flatMap(({ work }) => work),
   leftRunning: anyOf(all.flatMap(({ leftRunning }) => leftRunning ?? [])),
+  awaitsLimit: anyOf(all.flatMap(({ awaitsLimit }) => awaitsLimit ?? [])),
   cursor: all.map(({ cursor }) => cursor).join(''),
   questions: all.flatMap(({ questions }) => questions),
   choice: anyOf(all.map(({ choice }) => choice)),

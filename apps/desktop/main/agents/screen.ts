@@ -12,6 +12,8 @@ export interface ScreenRules {
   readonly work: readonly RegExp[]
   /** Programs that it has left running. When one ends, the agent goes on by itself. */
   readonly leftRunning?: RegExp
+  /** Its account's limit is reached. It calls that a failure, and yet goes on by itself once the limit is over. */
+  readonly awaitsLimit?: RegExp
   /** The signs before the chosen entry of its menus. */
   readonly cursor: string
   /** Questions other than those for permission, mostly known by the line of keys below them. */

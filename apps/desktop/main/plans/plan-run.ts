@@ -110,7 +110,7 @@ export function leftOf({ tasks, done, isOutdated }: PlanProgress): { readonly le
  * task hears of that elsewhere, and not while he is at it.
  */
 function waitsForUser({ status, waitsFor }: TaskQueueState): boolean {
-  return status === 'running' && waitsFor !== undefined && !['start', 'work', 'edit'].includes(waitsFor)
+  return status === 'running' && waitsFor !== undefined && !['start', 'work', 'limit', 'edit'].includes(waitsFor)
 }
 
 function isFinal(status: TaskStatus): boolean {

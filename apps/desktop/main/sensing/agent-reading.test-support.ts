@@ -22,6 +22,7 @@ const atRest: AgentReading = {
   countOnScreen: () => 0,
   hasBusyHint: false,
   leftRunning: '',
+  awaitsLimit: false,
   isBlank: false,
   hasPrompt: false,
   isPromptOpen: () => false,

@@ -110,6 +110,7 @@ export class AgentView {
   /** The agent's own word on what it does, as long as it can be believed. */
   get word(): AgentWord | undefined {
     const { word, at } = this.#reports
+    if (word === 'ready' && this.awaitsLimit) return 'working'
     if (word !== 'working') return word
     const now = steadyNow()
     if (this.hasBusyHint) this.#workShownAt = now
@@ -127,6 +128,7 @@ export class AgentView {
 
   /** Why its last turn has failed, empty where it gives no reason; nothing when it hasn't. */
   get failure(): string | undefined {
+    if (this.awaitsLimit) return undefined
     const told = this.#reports.failure
     // some only tell that they failed, and draw the reason
     return told || (this.lastMessage.failure ?? told)
@@ -180,6 +182,11 @@ export class AgentView {
   /** Which programs it has left running, in its own words; empty without any. When one ends, it goes on by itself. */
   get leftRunning(): string {
     return this.#rules.leftRunning?.exec(this.#screen.bottomLines(WORK_LINES).join('\n'))?.[0] ?? ''
+  }
+
+  /** Its account's limit keeps it from its work, and it goes on by itself once that is over. */
+  get awaitsLimit(): boolean {
+    return this.#screen.bottomLines(WORK_LINES).some((line) => this.#rules.awaitsLimit?.test(line))
   }
 
   get isBlank(): boolean {

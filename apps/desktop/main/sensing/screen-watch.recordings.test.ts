@@ -108,6 +108,7 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   interrupt: ['busy', 'idle', 'idle', 'idle panel'],
   fail: ['idle'],
   quota: ['busy asks', 'idle'],
+  limit: ['busy', 'idle'],
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 
   // it wants to know the account as well
@@ -126,6 +127,8 @@ const unfinished: Readonly<Record<string, readonly string[]>> = {
   narrow: ['refused with Esc'],
   interrupt: ['interrupted'],
 }
+
+const failed: Readonly<Record<string, string>> = { fail: 'scripted failure', quota: 'scripted failure', limit: 'limit' }
 
 /** What has stood long enough to call somebody. */
 const asked: Readonly<Record<string, string>> = {
@@ -152,10 +155,7 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
     expect(Object.values(marks)).toEqual(expected[name] ?? expected[scene])
     expect(done).toEqual(scene === 'task' ? [TASK] : [])
     // while its user logs in, Kimi calls itself logged out
-    const failure =
-      name === 'kimi-menus' && withReports
-        ? 'Sign in to Kimi Code'
-        : ['fail', 'quota'].includes(scene) && 'scripted failure'
+    const failure = name === 'kimi-menus' && withReports ? 'Sign in to Kimi Code' : failed[scene]
     expect(failures).toEqual(failure ? [expect.stringContaining(failure)] : [])
     // one that asks before its first turn has stopped nothing, and tells it like a refusal
     if (scene !== 'exit' && name !== 'kimi-first') expect(stopped).toEqual(unfinished[name] ?? unfinished[scene] ?? [])

@@ -430,6 +430,7 @@ export class TaskPump {
     // some show their question, and take no answer before their user has sent or deleted what he has begun to write
     if (agent.waitsForAnswer) return agent.boxText === '' ? 'answer' : 'draft'
     if (this.#table.runtime(sessionId).isAgentAsleep) return 'sleep'
+    if (agent.awaitsLimit) return 'limit'
     return this.#submissions.heldBy(sessionId) ?? (status === 'paused' ? 'resume' : undefined)
   }
 

@@ -31,6 +31,7 @@ const BLOCKED_REASONS = {
   panel: 'permission',
   start: 'cli_busy',
   work: 'cli_busy',
+  limit: 'cli_busy',
   draft: 'manual',
   letters: 'manual',
   enter: 'manual',

@@ -19,6 +19,7 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
     stalled: 'busy',
     drawing: 'busy',
     asking: 'busy',
+    limited: 'busy',
     waiting: 'idle',
     new: 'unknown',
   }
@@ -28,7 +29,10 @@ test('only an agent that stopped drawing at work has to draw again, every 15 sec
   )
   for (const session of sessions) table.add(session)
   const redrawn: string[] = []
-  const screens = { agent: (id: string) => agentReading({ state: states[id]!, hasDialog: id === 'asking' }) }
+  const screens = {
+    agent: (id: string) =>
+      agentReading({ state: states[id]!, hasDialog: id === 'asking', awaitsLimit: id === 'limited' }),
+  }
   const watchdog = new StallWatchdog(table, screens, ({ id }) => redrawn.push(id))
   watchdog.start()
   for (let second = 0; second < 29; second++) {

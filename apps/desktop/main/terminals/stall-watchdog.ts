@@ -10,7 +10,7 @@ const TICK_MS = 3000
 const STALL_WAKE_SILENT_MS = 10_000
 const STALL_WAKE_RETRY_MS = 15_000
 
-/** Wakes agents that stopped drawing while at work: they have to draw again. One that asks has nothing more to draw. */
+/** Wakes agents that stopped drawing while at work: they have to draw again. One that asks or waits has nothing to draw. */
 export class StallWatchdog {
   readonly #sessions: SessionTable
   readonly #screens: Pick<ScreenWatch, 'agent'>
@@ -50,7 +50,8 @@ export class StallWatchdog {
     const silence = now - (session.lastOutputAt ?? session.lastActivity)
     if (silence < STALL_WAKE_SILENT_MS) return
     if (now - (session.wokenAt ?? Number.NEGATIVE_INFINITY) < STALL_WAKE_RETRY_MS) return
-    if (this.#screens.agent(session.id).hasDialog) return
+    const { hasDialog, awaitsLimit } = this.#screens.agent(session.id)
+    if (hasDialog || awaitsLimit) return
     session.wokenAt = now
     const seconds = Math.round(silence / 1000)
     log.info(`TUI stall watchdog: ${session.id} busy but silent ${seconds}s — resize flush to wake`)

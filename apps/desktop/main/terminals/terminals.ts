@@ -127,6 +127,8 @@ interface AgentOnScreen {
   readonly hasInputBox: boolean
   /** A question or a panel is open, so a key that is typed now belongs to no instruction. */
   readonly hasDialog: boolean
+  /** It counts as busy, and draws nothing until its account may go on. */
+  readonly awaitsLimit: boolean
   /** Nothing works, asks or waits for its user there. */
   readonly isAtRest: boolean
   /** Which programs it has left running, in its own words: not every system tells of them. */

@@ -1,6 +1,6 @@
 /** What the scripted model answers. */
 export type ModelAnswer =
-  | { readonly kind: 'failure'; readonly status: number }
+  | { readonly kind: 'failure'; readonly status: number; readonly headers?: Readonly<Record<string, string>> }
   | { readonly kind: 'call'; readonly tool: string; readonly inputs: readonly unknown[] }
   | { readonly kind: 'text'; readonly text: string; readonly seconds: number; readonly silence: number }
 
@@ -36,18 +36,19 @@ Press esc to interrupt. Allow execution of [Shell]?
 /**
  * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order, as
  * `[call TOOL {"its":"input"}]` does with any of the agent's; `[and CMD]` runs another command at the same time;
- * `[fail 401]` is an error; `[think 2]` seconds of silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or
- * quotes a menu, `[quote]`. A prompt that asks for the completion marker gets it, but for `[no-marker]`;
- * `[no-marker Shall I?]` ends with those words instead.
+ * `[fail 401]` is an error, `[limit 60]` the limit of a subscription, over after so many seconds; `[think 2]` seconds of
+ * silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or quotes a menu, `[quote]`. A prompt that asks for the
+ * completion marker gets it, but for `[no-marker]`; `[no-marker Shall I?]` ends with those words instead.
  */
 export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAnswer {
   const steps = [
-    ...prompt.matchAll(/\[(run|and|write|question|call|fail|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
+    ...prompt.matchAll(/\[(run|and|write|question|call|fail|limit|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
   ].map(([, name = '', value = '']) => ({ name, value }))
   const step = (name: string) => steps.find((step) => step.name === name)
   const amount = (name: string, otherwise: number) => Number(step(name)?.value || otherwise)
 
   if (step('fail')) return { kind: 'failure', status: amount('fail', 500) }
+  if (step('limit')) return { kind: 'failure', status: 429, headers: limitHeaders(amount('limit', 60)) }
   const calls = steps.filter(({ name }) => ['run', 'and', 'write', 'question', 'call'].includes(name))
   const [call, ...later] = calls.slice(toolResults)
   if (call) {
@@ -70,6 +71,16 @@ export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAn
     text: id ? `${text}\n\nTASK_DONE_${id} everything asked for is done` : text,
     seconds: amount('slow', 1.5),
     silence: amount('think', 0),
+  }
+}
+
+/** As a subscription answers whose hours are used up. */
+function limitHeaders(seconds: number) {
+  const name = 'anthropic-ratelimit-unified'
+  return {
+    [`${name}-status`]: 'rejected',
+    [`${name}-reset`]: String(Math.round(Date.now() / 1000) + seconds),
+    [`${name}-representative-claim`]: 'five_hour',
   }
 }
 

@@ -80,7 +80,7 @@ export class ModelServer {
       this.onAnswer(`answering (${answer.kind})`)
       response.on('close', () => this.onAnswer('answer ended'))
     }
-    if (answer.kind === 'failure') return sendJson(response, answer.status, form.failure)
+    if (answer.kind === 'failure') return sendJson(response, answer.status, form.failure, answer.headers)
     if (!isUsers && form.whole && !body.stream && !path.endsWith(':streamGenerateContent')) {
       return sendJson(response, 200, form.whole(aside.text, String(body.model)))
     }
@@ -329,8 +329,8 @@ class EventStream {
   }
 }
 
-function sendJson(response: ServerResponse, status: number, body: object): void {
-  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
+function sendJson(response: ServerResponse, status: number, body: object, headers = {}): void {
+  response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(body))
 }
 
 interface Schema {

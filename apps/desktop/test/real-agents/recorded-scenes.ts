@@ -29,6 +29,9 @@ const ENTER = '\r'
 const ESCAPE = '\x1b'
 const INTERRUPT = '\x03'
 
+/** Claude Code as a subscription's user has it: only there do limits end by themselves. */
+export const SUBSCRIBED = 'env -u ANTHROPIC_API_KEY CLAUDE_CODE_OAUTH_TOKEN=made-up claude'
+
 const NARROW = [36, 24] as const
 
 /** As Pelora pastes a task. */
@@ -225,6 +228,19 @@ export function recordedScenes(
         ['mark', 'left'],
       ],
     },
+    ...(kind === 'claude' && {
+      limit: {
+        steps: [
+          ['start', SUBSCRIBED],
+          ['say', 'try it [limit 3600]'],
+          ['answered'],
+          ['mark', 'waits for its limit to end'],
+          ['press', ESCAPE],
+          ['wait', 2],
+          ['mark', 'waits no longer'],
+        ],
+      },
+    }),
     ...(kind === 'gemini' && {
       // it draws its box with shades, and in other letters where there are few
       'shaded-permission': { hasFewColours: true, steps: permission('touch hello.txt') },

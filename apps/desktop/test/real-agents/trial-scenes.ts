@@ -9,6 +9,7 @@ import { buildTaskPrompt } from '../../main/tasks/task-prompt.ts'
 import { waitFor } from '../support/wait-for.ts'
 import { haltProgramsIn, makeProject } from './home.ts'
 import type { ModelServer } from './model-server.ts'
+import { SUBSCRIBED } from './recorded-scenes.ts'
 import { TASK_TEXTS } from './task-texts.ts'
 import { type TrialStage, TrialTerminal } from './trial-stage.ts'
 
@@ -238,6 +239,18 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     await allow(stage, 'touch 你好.txt')
     await terminal.reach(`${asks}: done`)
     equal(existsSync(join(terminal.folder, '你好.txt')), true)
+  },
+
+  /** The hours of a subscription are used up, often in the evening: its tasks go on as soon as the agent does. */
+  async limit(stage) {
+    if (stage.kind !== 'claude') return
+    const terminal = await stage.open('known', SUBSCRIBED)
+    await terminal.add('整理笔记 [limit 5]', '下一个')
+    await waitFor(async () => (await terminal.queue()).waitsFor === 'limit', 'the limit')
+    // it looks only every minute or two whether it may go on
+    await waitFor(async () => (await terminal.queue()).waitsFor !== 'limit', 'the end of the limit', 300_000)
+    await terminal.reach('整理笔记 [limit 5]: done', '下一个: done')
+    arrivedOnce(stage, '整理笔记', '下一个')
   },
 
   async escape(stage) {

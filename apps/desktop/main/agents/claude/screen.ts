@@ -1,5 +1,7 @@
 import { DOWN_AND_ENTER, ENTER_OR_ESCAPE, question, type ScreenRules, words } from '../screen.ts'
 
+const AWAITS_LIMIT = /^ {4}Continuing (?:automatically|shortly)\b/
+
 export const screen: ScreenRules = {
   boxes: [
     // while the user leafs through old messages, the edges count them
@@ -11,9 +13,16 @@ export const screen: ScreenRules = {
     },
   ],
   placeholders: ['❯ Once fixed, send a message', '❯ Send a message to try again'],
-  work: [/^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/, /\besc to inter/, /[↑↓] [\d.]+[kM]? tokens?\b/, /· \d+ shells?\b/],
+  work: [
+    /^\s*[*·✻✶✢✽✳] [A-Z][\w'-]*…/,
+    /\besc to inter/,
+    /[↑↓] [\d.]+[kM]? tokens?\b/,
+    /· \d+ shells?\b/,
+    AWAITS_LIMIT,
+  ],
   // all of them, where its reports count only those of the last turn
   leftRunning: /· \d+ (?:shell|monitor|background task)s?\b(?:, \d+ monitors?\b)?/,
+  awaitsLimit: AWAITS_LIMIT,
   cursor: '❯',
   questions: [
     /^\s*❯\s*\d\.[\s\S]*\benter to select · esc to cancel/m,
@@ -81,5 +90,6 @@ export const screen: ScreenRules = {
   message: /^[●∷] /,
   afterMessage: /^✻ \S+ for |^ {20,}\S/,
   stopped: /(?:^∷|\n\s+⎿)\s+Interrupted · /,
-  failed: /^∷ (?<reason>(?:.* · )?API Error: [\s\S]+)/,
+  failed:
+    /(?:^∷ (?=(?:.* · )?API Error: |Automatic continue cancelled)|(?:^|\n) {2}⎿ {2}(?=You['’]ve hit your ))(?<reason>[\s\S]+)/,
 }

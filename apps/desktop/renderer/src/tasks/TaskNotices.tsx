@@ -53,6 +53,7 @@ export function BlockedNotice({ waitsFor, items, editedId, onEdit }: BlockedNoti
   if (waitsFor === 'work') {
     return <Notice tone="busy">终端正在执行当前任务，队列中的任务将在其完成后自动开始。</Notice>
   }
+  if (waitsFor === 'limit') return <Notice tone="busy">CLI 的用量到了上限，恢复后它会自动继续当前任务。</Notice>
   if (waitsFor !== 'edit') {
     return <Notice tone="wait">队列卡住了：{WAITS_FOR_USER_TEXTS[waitsFor]} —— 请到终端处理，处理完自动继续。</Notice>
   }

@@ -53,7 +53,7 @@ export function taskOriginOf({ origin }: Pick<TaskItem, 'origin'>): keyof typeof
 
 /** What keeps the queue waiting for the user, and what he can do. */
 export const WAITS_FOR_USER_TEXTS: Readonly<
-  Record<Exclude<TaskWaitsFor, 'edit' | 'start' | 'work' | 'resume'>, string>
+  Record<Exclude<TaskWaitsFor, 'edit' | 'start' | 'work' | 'limit' | 'resume'>, string>
 > = {
   answer: '等待你处理权限提示，或回答 CLI 的提问',
   panel: '终端里开着 CLI 的面板（如 /status、/model），按 Esc 关掉它',
