@@ -312,6 +312,11 @@ test.each([
     'Text style',
   ],
   [
+    'Claude Code, for the servers of a project,',
+    `${'─'.repeat(20)}\r\n  2 new MCP servers found in this project\r\n\r\n  ❯ [✔] demo\r\n    [✔] other\r\n\r\n  space to select · esc to reject all`,
+    '2 new MCP servers found in this project',
+  ],
+  [
     'Kimi, in a small pane,',
     '/home/me/app\r\n\r\n   ❯ Trust this folder\r\n     Remembered.\r\n\r\n     Don’t trust\r\n',
     '',

@@ -27,7 +27,7 @@ export const screen: ScreenRules = {
   questions: [
     /^\s*❯\s*\d\.[\s\S]*\benter to select · esc to cancel/m,
     /^\s*❯\s*\d\. Yes/m,
-    /^\s*enter to confirm · esc to cancel/m,
+    /^\s*(?:enter to confirm|space to select) · esc to (?:cancel|disable|reject)/m,
   ],
   choice: /[Ee]ntertoselect/,
   panels: [/\besc to (?:cancel|close|exit|go back)\s*$/m],
