@@ -207,7 +207,9 @@ export class IdleWatch {
     const asksInNewForm = this.#asksInNewForm()
     // a conversation that its user leafs through at work may hold old questions
     const mayAsk = this.#past.isNew || (this.#isAtWork && agent.word !== 'working')
-    this.#question.look((mayAsk && agent.asksItself) || asksInNewForm)
+    // an offer, such as another model: nobody has pressed a key since it was at work
+    const isOffer = agent.hasPanel && !agent.isWorking && this.#lastKeyAt < this.#past.workedAt
+    this.#question.look((mayAsk && agent.asksItself) || asksInNewForm || isOffer)
     if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
     if (agent.isInTurn) return
     if (this.#task) {

@@ -351,6 +351,11 @@ test.each([
     `     the answer Red\r\n   → [2] Blue\r\n     [3] Other\r\n\r\n   ↑↓ select  1-3 / ...\r\n ${'─'.repeat(22)}\r\n k3  ~/known  master […`,
     '',
   ],
+  [
+    'Codex, whose maker has a new model,',
+    '  Meet GPT-6 Sol\r\n\r\n› 1. Try new model\r\n  2. Use existing model\r\n\r\n  enter/esc confirm · ^c quit',
+    'Meet GPT-6 Sol',
+  ],
 ])('%s asks at its start until somebody answers, also when it calls itself ready', async (_, screen, question) => {
   const said: (string | boolean)[] = []
   watcher.onCliAsking((_, isAsking) => said.push(isAsking))
@@ -361,6 +366,24 @@ test.each([
   print(IDLE)
   await wait(2)
   expect(said).toEqual([true, question, false])
+})
+
+test.each([
+  ['an offer after the work is told', '', ['Switch to gpt-6-luna for lower credit usage?']],
+  ['a panel that its user has opened is none', '/model\r', []],
+])('%s', async (_, keys, questions) => {
+  const said: string[] = []
+  watcher.onCliQuestion((_, question) => said.push(question))
+  print(BUSY)
+  await wait(4)
+  print(IDLE)
+  await wait(4)
+  if (keys) watcher.noteUserInput('a', keys)
+  print(
+    '\x1b[2J\x1b[H  Switch to gpt-6-luna for lower credit usage?\r\n\r\n› 1. Switch\r\n  2. Keep\r\n\r\n  enter select · esc back',
+  )
+  await wait(4)
+  expect(said).toEqual(questions)
 })
 
 test('a question is told although its pane has got another size right before', async () => {

@@ -191,7 +191,10 @@ export class TaskPump {
       runtime.bootWaitSince = undefined
       // its last question may still stand above a prompt that we don't know
       if (this.#hasAgentLeft(sessionId)) return this.#leaveToShell(state, next)
-      return now >= runtime.autoGraceUntil && this.#markBlocked(state, agent.hasPanel ? 'panel' : 'answer')
+      return (
+        now >= runtime.autoGraceUntil &&
+        this.#markBlocked(state, agent.hasPanel && !agent.waitsForAnswer ? 'panel' : 'answer')
+      )
     }
     if (now - lastUserStdinAt < USER_TYPE_GUARD_MS) return false
     if (agent.state === 'unknown') return this.#awaitStart(state, next)

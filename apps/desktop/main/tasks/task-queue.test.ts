@@ -113,6 +113,13 @@ describe('feeding', () => {
   test.each([
     ['a permission prompt', { waitsForAnswer: true }, { waitsForAnswer: false }, 'permission', 'answer'],
     ['an open menu', { hasDialog: true }, { hasDialog: false }, 'permission', 'answer'],
+    [
+      'an offer',
+      { hasDialog: true, hasPanel: true, waitsForAnswer: true },
+      { hasDialog: false },
+      'permission',
+      'answer',
+    ],
     ['the user’s panel', { hasDialog: true, hasPanel: true }, { hasDialog: false }, 'permission', 'panel'],
     ['a busy agent', { state: 'busy' as const, hasWorked: true }, { state: 'idle' as const }, 'cli_busy', 'work'],
     [
