@@ -36,6 +36,7 @@ export const COMMON_RULES: ScreenRules = {
   afterMessage: anyOf(all.map(({ afterMessage }) => afterMessage)),
   stopped: anyOf(all.map(({ stopped }) => stopped)),
   refused: anyOf(all.flatMap(({ refused }) => refused ?? [])),
+  asked: anyOf(all.flatMap(({ asked }) => asked ?? [])),
   failed: anyOf(all.map(({ failed }) => failed)),
 }
 

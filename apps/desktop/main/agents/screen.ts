@@ -43,6 +43,8 @@ export interface ScreenRules {
   readonly stopped: RegExp
   /** Stands in several lines above its last message when it has gone on without what its user refused. */
   readonly refused?: RegExp
+  /** A question that it has asked beside its work, without waiting for the answer. */
+  readonly asked?: RegExp
   /** A message that tells of a failure, with its `reason`. */
   readonly failed: RegExp
 }

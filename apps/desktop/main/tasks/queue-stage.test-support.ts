@@ -35,6 +35,7 @@ export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<Age
   /** Letters that he hasn't sent. */
   typedText?: string
   output?: string
+  hasAsked?: true
 }
 
 export function queueStage(storePath = '', eventFolder = '') {
@@ -113,7 +114,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   const sensing: QueueSensing = {
     agent: (sessionId) => {
       const said: StageTerminal = open.get(sessionId) ?? {}
-      const { output = '', waitsForAnswer = false, isAtShell = false } = said
+      const { output = '', hasAsked, waitsForAnswer = false, isAtShell = false } = said
       return agentReading({
         state: 'unknown',
         presence: isAtShell ? 'gone' : 'there',
@@ -122,7 +123,7 @@ export function queueStage(storePath = '', eventFolder = '') {
         hasDialog: waitsForAnswer,
         ...said,
         isAtRest: !waitsForAnswer && !said.hasDialog && !said.hasUnsentInput && said.state !== 'busy',
-        lastMessage: { text: output, wasStopped: false },
+        lastMessage: { text: output, wasStopped: false, ...(hasAsked && { hasAsked }) },
         tail: () => output,
         isNotInstalled: saysNotInstalled(output),
         isBackAtPrompt: repeatsPrompt(output),

@@ -9,7 +9,7 @@ const FAILURE_MAX = 300
 export const AGENT_ENDED = 'CLI 已经退出，任务没有做完'
 export const STOPPED = '请求被拒绝或中途被打断，任务没有做完'
 const ASKS_PLAINLY =
-  'CLI 停了下来，最后一句是个问题，没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'
+  'CLI 停了下来，它问了一个问题，没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'
 const REFUSED = 'CLI 说任务做完了，但它途中请求的操作有被拒绝的。看一下它的回答：已经做完就标记完成，否则继续执行。'
 export const STILL_RUNNING =
   'CLI 停了下来，它在后台启动的程序一直没有结束，也没有给出完成标记。看一下它的回答：已经做完就标记完成，否则继续执行。'
@@ -52,7 +52,7 @@ export function whyUnfinished(agent: AgentReading, answer: AgentAnswer, since: n
   if (agent.wasStopped) return STOPPED
   const { failure } = agent
   if (failure === undefined) {
-    if (QUESTION.test(answer.text)) return ASKS_PLAINLY
+    if (agent.lastMessage.hasAsked || QUESTION.test(answer.text)) return ASKS_PLAINLY
     return agent.hasWorkedSince(since) ? undefined : NEVER_AT_WORK
   }
   // some put a sign before it

@@ -347,17 +347,20 @@ describe('feeding', () => {
     expect(list()).toEqual(statuses)
   })
 
-  test('an agent that forgets the marker and asks something in plain words has not finished', async () => {
+  test.each([
+    ['in plain words', { output: 'Shall I delete it?' }],
+    ['beside its work', { output: 'The rest is done.', hasAsked: true }],
+  ] as const)('an agent that forgets the marker and asks something %s has not finished', async (_, said) => {
     const { queue, terminal, looksFinished, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(2000)
-    terminal(T, { output: 'Shall I delete it?' })
+    terminal(T, said)
     looksFinished(T)
     await vi.advanceTimersByTimeAsync(5000)
     expect(list()).toEqual(['a:aborted', 'b:queued'])
     const { status, items } = queue.taskQueueGet(T)
     expect(status).toBe('stopped')
     expect(queue.taskQueueIsAwaited(T)).toBe(true)
-    expect(items[0]).toMatchObject({ result: expect.stringContaining('完成标记'), resultDetail: 'Shall I delete it?' })
+    expect(items[0]).toMatchObject({ result: expect.stringContaining('完成标记'), resultDetail: said.output })
   })
 
   test('shows also in a paused queue that its running task waits for permission', async () => {

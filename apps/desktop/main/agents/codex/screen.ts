@@ -20,6 +20,7 @@ export const screen: ScreenRules = {
     /^ {3}r retry {3}f fork\b/m,
   ],
   choice: /entertosubmitanswer/,
+  asked: /(?:^|\n)\? \S/,
   panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
   sidePanel: /│ esc close · |^ {2}(?:Browsing transcript · |reverse-i-search:)/,
   prompts: [
