@@ -20,6 +20,7 @@ const boxes = {
   ],
   kimi: [` ╭${rule}╮`, ` │ >${' '.repeat(38)}│`, ` ╰${rule}╯`, ' k3  /project'],
 }
+const LIMIT = `${' '.repeat(20)}⚠ 5h limit: 8% left · resets at 18:20 · /status`
 const agents = { claude, codex, gemini, kimi }
 const asked = {
   claude: ['❯ go on', ''],
@@ -44,6 +45,15 @@ test.each([
   ['codex', ['• Ran ls', '  └ a', '', '• Done.', '', '  Worked for 5s • 06:42'], { text: 'Done.' }],
   ['codex', ['• I will', '', '■ Conversation interrupted - use /feedback'], { wasStopped: true }],
   ['codex', ['■ We’re currently experiencing high demand'], { failure: 'We’re currently experiencing high demand' }],
+  // what is left of its user's limit stands above the box
+  ['codex', ['• Shall I?', '', '  Worked for 5s • 06:42', '', LIMIT], { text: 'Shall I?' }],
+  ['codex', ['• Shall I?', '', '  1 background terminal running · /ps to view · /stop to close'], { text: 'Shall I?' }],
+  [
+    'codex',
+    ['■ You’ve hit your limit.', 'Try at 6:20 PM.', '', LIMIT],
+    { failure: 'You’ve hit your limit.\nTry at 6:20 PM.' },
+  ],
+  ['codex', ['■ {"detail":"The model is not supported."}'], { failure: 'The model is not supported.' }],
   ['gemini', ['✦ Look.', `╭${rule}╮`, '│ ✓  Shell ls', `╰${rule}╯`, '', '✦ Done.', '  Bye.'], { text: 'Done.\nBye.' }],
   ['gemini', ['✦ Done.', '', rule, ' Shift+Tab to accept edits'], { text: 'Done.' }],
   ['gemini', ['✦ I will', '', 'ℹ Request cancelled.'], { wasStopped: true }],
@@ -133,4 +143,10 @@ test.each([
     const above = screen.slice(0, findInputBox(screen, rules)?.top)
     expect(lastMessage(above, rules, above.length)).toEqual({ text, ...rest })
   }
+})
+
+test('an offer below a failure doesn’t hide it', () => {
+  const offer = ['  Request increase?', '', '  1. Yes (y)', '› 2. No (default) (n)', '', '  enter select · esc back']
+  const screen = ['› go on', '', '■ You hit your spend cap.', '', ...offer]
+  expect(lastMessage(screen, codex.screen).failure).toBe('You hit your spend cap.')
 })

@@ -23,7 +23,9 @@ export function lastMessage(
   boxTop = findInputBox(lines, rules)?.top,
 ): LastMessage {
   const above = lines.slice(0, boxTop)
-  const sent = above.findLastIndex((line) => rules.sent.test(line))
+  // without an input box a menu may be open, whose cursor is the sign of what was sent as well
+  const isEntry = (line: string) => boxTop === undefined && /^\S \d\. /.test(line)
+  const sent = above.findLastIndex((line) => rules.sent.test(line) && !isEntry(line))
   const begin = above.findLastIndex((line, row) => row > sent && rules.message.test(line))
   // of a long one only the end may be left, and other programs have other signs
   const start = begin < 0 ? sent + 1 : begin
@@ -39,7 +41,7 @@ export function lastMessage(
     ...(wasRefused && { wasRefused }),
     ...(rules.asked?.test(turn) && { hasAsked: true }),
     // the words of a server stand in its own record
-    ...(failure !== undefined && { failure: /"message":\s*"([^"]+)"/.exec(failure)?.[1] ?? failure.trim() }),
+    ...(failure !== undefined && { failure: /"(?:message|detail)":\s*"([^"]+)"/.exec(failure)?.[1] ?? failure.trim() }),
   }
 }
 

@@ -42,8 +42,9 @@ export const screen: ScreenRules = {
   folded: /\[… \d+ lin/,
   sent: /^› \S/,
   message: /^(?:• |■ (?!'\/))/,
-  // the last one: it refuses a command
-  afterMessage: /^[ ▸] Worked for |^ +└ Tip: |^■ '\//,
+  // what is left of its user's limit, and what still runs, ends with the command for more; the last one refuses a command
+  afterMessage: /^[ ▸] Worked for |^ +└ Tip: |^ +.* · \/[a-z]+(?: to [a-z]+)?$|^■ '\//,
   stopped: /^■ Conversation interrupted/,
-  failed: /^■ (?!Conversation interrupted)(?<reason>[\s\S]+)/,
+  // what follows behind a blank line is drawn for the user, such as what is left of his limit
+  failed: /^■ (?!Conversation interrupted)(?<reason>.*(?:\n.*\S.*)*)/,
 }
