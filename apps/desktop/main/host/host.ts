@@ -104,6 +104,8 @@ export interface HostDisplays {
   nearest(point: Point): Display
   matching(rect: Rect): Display
   cursor(): Point
+  /** One has come, gone or changed. The desktop may still be moving its windows. */
+  onChange(listener: () => void): void
 }
 
 export interface FileFilter {

@@ -37,11 +37,14 @@ function nearestArea(rect: Rect, workAreas: readonly Rect[]): Rect | undefined {
 export function restoreFloatingBounds(rect: Rect, workAreas: readonly Rect[]): Rect {
   const area = nearestArea(rect, workAreas)
   if (!area || isOnAnyDisplay(rect, workAreas)) return rect
-  const hold = (value: number, low: number, high: number) => Math.min(Math.max(value, low), Math.max(low, high))
+  const width = Math.min(rect.width, area.width)
+  const height = Math.min(rect.height, area.height)
+  const hold = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)
   return {
-    ...rect,
-    x: hold(rect.x, area.x, area.x + area.width - rect.width),
-    y: hold(rect.y, area.y, area.y + area.height - rect.height),
+    x: hold(rect.x, area.x, area.x + area.width - width),
+    y: hold(rect.y, area.y, area.y + area.height - height),
+    width,
+    height,
   }
 }
 

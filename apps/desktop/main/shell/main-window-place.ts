@@ -1,6 +1,7 @@
 import type { Rect } from '@kelvaron/shared'
-import type { HostWindow } from '../host/host.ts'
+import type { HostDisplays, HostWindow } from '../host/host.ts'
 import { isAlive, isShown, quietly } from '../host/window-common.ts'
+import { restoreFloatingBounds } from './floating-window-move.ts'
 import { fallbackMainRect, nearRect } from './task-window-geometry.ts'
 
 /** Bounds written to a window need this long to settle before they can be compared. */
@@ -13,6 +14,7 @@ const LEAN_TOLERANCE = 8
  */
 export class MainWindowPlace {
   readonly #mainWindow: () => HostWindow | undefined
+  readonly #displays: HostDisplays
   /** Where the main window stands when it is neither maximised nor narrowed. */
   #normal: Rect | undefined
   /** It was made narrower so that the panel fits beside it. */
@@ -25,8 +27,9 @@ export class MainWindowPlace {
   /** What the natively maximised main window returns to, where the desktop remembered the lean rectangle instead. */
   #restoreAfterMaximize: { lean: Rect; normal: Rect } | undefined
 
-  constructor(mainWindow: () => HostWindow | undefined) {
+  constructor(mainWindow: () => HostWindow | undefined, displays: HostDisplays) {
     this.#mainWindow = mainWindow
+    this.#displays = displays
   }
 
   /** It covers the screen but for the panel's strip. */
@@ -58,6 +61,26 @@ export class MainWindowPlace {
     const bounds = main.bounds()
     if (this.#narrowed && nearRect(bounds, this.#narrowed.fitted)) return
     this.#normal = bounds
+  }
+
+  /** Desktops move only what is on the screen when a display goes; a window that was hidden or maximised stays lost. */
+  bringBack(): void {
+    const main = this.#mainWindow()
+    if (!isShown(main) || main.isMaximized()) return
+    const bounds = main.bounds()
+    if (this.#onDisplay(bounds) !== bounds) this.#putBack(main, bounds)
+  }
+
+  /** Answers where it stands now: the display on which it stood may have gone. */
+  #putBack(main: HostWindow, rect: Rect): Rect {
+    const place = this.#onDisplay(rect)
+    quietly(() => main.setBounds(place))
+    return place
+  }
+
+  #onDisplay(rect: Rect): Rect {
+    const workAreas = this.#displays.all().map(({ workArea }) => workArea)
+    return restoreFloatingBounds(rect, workAreas)
   }
 
   narrow(from: Rect, fitted: Rect): void {
@@ -95,10 +118,7 @@ export class MainWindowPlace {
   leaveLean(): Rect | undefined {
     this.#endLean()
     const main = this.#mainWindow()
-    const normal = this.#normal
-    if (!isAlive(main) || !normal) return undefined
-    quietly(() => main.setBounds(normal))
-    return normal
+    return isAlive(main) && this.#normal ? this.#putBack(main, this.#normal) : undefined
   }
 
   /** The panel is gone: the main window gets its room back. */
@@ -112,8 +132,7 @@ export class MainWindowPlace {
     const narrowed = this.#narrowed
     this.#narrowed = undefined
     if (narrowed && isAlive(main) && !main.isMaximized() && nearRect(main.bounds(), narrowed.fitted)) {
-      quietly(() => main.setBounds(narrowed.original))
-      this.#normal = narrowed.original
+      this.#normal = this.#putBack(main, narrowed.original)
     }
   }
 
@@ -126,8 +145,8 @@ export class MainWindowPlace {
     const normal = this.#normal
     if (normal) {
       // first the normal rectangle, or the lean one would become the size to restore to
-      this.#restoreAfterMaximize = { lean: main.bounds(), normal }
-      quietly(() => main.setBounds(normal))
+      const lean = main.bounds()
+      this.#restoreAfterMaximize = { lean, normal: this.#putBack(main, normal) }
     }
     if (isShown(main)) quietly(() => main.maximize())
     else this.#maximizeWhenShown = true
@@ -144,8 +163,8 @@ export class MainWindowPlace {
     const main = this.#mainWindow()
     const restore = this.#restoreAfterMaximize
     this.#restoreAfterMaximize = undefined
-    if (!restore || this.#isLean || !isAlive(main) || !nearRect(main.bounds(), restore.lean)) return
-    this.#normal = restore.normal
-    quietly(() => main.setBounds(restore.normal))
+    if (this.#isLean || !isAlive(main)) return
+    if (restore && nearRect(main.bounds(), restore.lean)) this.#normal = this.#putBack(main, restore.normal)
+    else this.bringBack()
   }
 }

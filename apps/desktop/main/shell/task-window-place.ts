@@ -148,13 +148,16 @@ export class TaskWindowPlace {
     if (isShown(this.#deps.taskWindow()) && this.#dock === null) {
       this.#dock = 'right'
       this.#deps.onDockChanged()
-      const main = this.#mainPlace.rect()
-      if (main && !this.#mainPlace.isLean) {
-        this.#positionAfresh(main)
-        return
-      }
     }
-    this.#position()
+    if (this.#mainPlace.isLean) this.#position()
+    else this.#positionInSight()
+  }
+
+  /** The desktop has moved the main window, and the panel beside it may stand where no display is. */
+  displaysChanged(): void {
+    if (!isShown(this.#deps.mainWindow())) return
+    if (this.#mainPlace.isLean) this.enterLeanMax()
+    else this.#positionInSight()
   }
 
   /**
@@ -175,12 +178,15 @@ export class TaskWindowPlace {
     this.#setRect(resolveDockRect(beside, side, this.#rect.width, this.#push))
   }
 
-  /** For a main window that jumped instead of moving. */
-  #positionAfresh(main: Rect): void {
-    if (!this.#dock) return
-    const work = this.#workArea(main)
-    this.#push = mainOutOfScreen(main, this.#dock, work) ? 0 : dockPushFor(main, this.#dock, this.#rect.width, work)
-    this.#position(main)
+  /** For a main window that jumped instead of moving: the panel may stand on the display beside it, but not on none. */
+  #positionInSight(): void {
+    const side = this.#dock
+    const main = this.#mainPlace.rect()
+    if (!this.#deps.taskWindow() || !side || !main) return
+    const { width } = this.#rect
+    const { workArea } = this.#deps.displays.matching(resolveDockRect(main, side, width, 0))
+    this.#push = dockPushFor(main, side, width, workArea)
+    this.#setRect(resolveDockRect(main, side, width, this.#push))
   }
 
   /** The main window fills the screen but for a strip on the right, where the panel stands. */

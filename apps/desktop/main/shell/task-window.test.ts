@@ -261,6 +261,49 @@ test('a panel that changes while the main window is away fits when it comes back
   expect(panel().bounds()).toMatchObject({ x: 3280, width: 560 })
 })
 
+describe.each([
+  ['left', -1920],
+  ['right', 1920],
+])('when the display on the %s goes', (_side, x) => {
+  const second = { x, y: 0, width: 1920, height: 1080 }
+  const openOnSecond = async () => {
+    const desk = openDesk({ displays: [...ONE_DISPLAY, { id: 2, bounds: second, workArea: second }] })
+    await settle()
+    desk.mainWindow().setBounds({ ...small, x: x + 100 })
+    desk.tasks.openTaskqWindow('t1')
+    await settle()
+    return desk
+  }
+  const isSeen = ({ x: left, width }: { x: number; width: number }) => left >= 0 && left + width <= work.width
+
+  test('a full screen with tasks fills the other one, and returns to a place there', async () => {
+    const { host, main, tasks, mainWindow, panel } = await openOnSecond()
+    main.maximize(tasks)
+    await settle()
+    host.setDisplays(ONE_DISPLAY)
+    mainWindow().setBounds({ x: 300 }) // by the desktop
+    await settle()
+    expect([mainWindow().bounds(), panel().bounds()]).toMatchObject([
+      { x: 0, width: 1460 },
+      { x: 1460, width: 460 },
+    ])
+    main.maximize(tasks)
+    await settle()
+    expect([mainWindow().bounds(), panel().bounds()].every(isSeen)).toBe(true)
+  })
+
+  test.each(['shown', 'hidden'])('both windows stand on the other one, if the main window was %s', async (was) => {
+    const { host, main, mainWindow, panel } = await openOnSecond()
+    if (was === 'hidden') main.hide()
+    host.setDisplays(ONE_DISPLAY)
+    if (was === 'shown') mainWindow().setBounds({ x: 600 }) // by the desktop
+    await settle()
+    main.revealMainWindow()
+    await settle()
+    expect([mainWindow().bounds(), panel().bounds()].every(isSeen)).toBe(true)
+  })
+})
+
 test('a panel restored beside a minimised full screen stays on the screen', async () => {
   const { main, tasks, mainWindow, panel } = openDesk()
   await settle()

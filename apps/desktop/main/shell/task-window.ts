@@ -24,6 +24,9 @@ import { TaskWindowPlace } from './task-window-place.ts'
 
 const log = logOf('TaskWindow')
 
+/** When a display has gone, the desktop needs this long to put its windows on the others. */
+const DESKTOP_MOVES_MS = 1000
+
 interface TaskWindowDeps {
   readonly host: Host
   readonly state: AppState
@@ -58,7 +61,7 @@ export class TaskWindow {
 
   constructor(deps: TaskWindowDeps) {
     this.#deps = deps
-    this.#mainPlace = new MainWindowPlace(deps.mainWindow)
+    this.#mainPlace = new MainWindowPlace(deps.mainWindow, deps.host.displays)
     this.place = new TaskWindowPlace({
       displays: deps.host.displays,
       windowState: deps.windowState,
@@ -66,6 +69,11 @@ export class TaskWindow {
       mainPlace: this.#mainPlace,
       taskWindow: () => this.window,
       onDockChanged: () => this.broadcastTaskqState(),
+    })
+    let timer: NodeJS.Timeout | undefined
+    deps.host.displays.onChange(() => {
+      clearTimeout(timer)
+      timer = setTimeout(() => this.place.displaysChanged(), DESKTOP_MOVES_MS).unref()
     })
   }
 
@@ -283,6 +291,7 @@ export class TaskWindow {
       follow()
     })
     const reappear = () => {
+      this.#mainPlace.bringBack()
       this.#followRestore()
       this.place.redock()
       this.#maximizeAgain()

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
+import { Listeners } from '../../kit/listeners.ts'
 import { logOf } from '../../kit/log.ts'
 import { appFolder, appVersion } from '../app-folder.ts'
 import { AppLife } from '../app-life.ts'
@@ -70,6 +71,7 @@ export class ChromiumHost implements Host {
   readonly #opener = new SystemOpener()
   readonly #addresses: PageAddresses
   readonly #desk: VirtualDesk = { displays: [], stack: [] }
+  readonly #displaysChanged = new Listeners<[]>('[Host] displays')
   readonly #surroundings: WindowSurroundings
   #dataFolder: string | undefined
   #lock: InstanceLock | undefined
@@ -101,6 +103,7 @@ export class ChromiumHost implements Host {
       nearest: (point) => nearestDisplay(this.#desk.displays, point),
       matching: (rect) => matchingDisplay(this.#desk.displays, rect),
       cursor: () => this.cursor(),
+      onChange: (listener) => void this.#displaysChanged.add(listener),
     }
     this.dialogs = isDriven ? this.#drivenDialogs() : createDialogs(this.#dialogPage(), hasDisplay)
     this.#surroundings = {
@@ -261,6 +264,7 @@ export class ChromiumHost implements Host {
     const desk = new BrowserDesk(browser, (displays, scale) => {
       this.#desk.displays = displays
       this.#x11?.setScale(scale)
+      this.#displaysChanged.emit()
     })
     browser.devtools.events.add((event) => this.#handle(desk, event))
     void browser.ended.then(({ code }) => this.#browserEnded(code ?? 1))

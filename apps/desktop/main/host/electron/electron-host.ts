@@ -185,5 +185,10 @@ function createDisplays(): HostDisplays {
     nearest: (point) => read(screen.getDisplayNearestPoint(point)),
     matching: (rect) => read(screen.getDisplayMatching(rect)),
     cursor: () => screen.getCursorScreenPoint(),
+    onChange(listener) {
+      screen.on('display-added', listener)
+      screen.on('display-removed', listener)
+      screen.on('display-metrics-changed', listener)
+    },
   }
 }

@@ -1,4 +1,5 @@
 import type { Rect, WindowRoute } from '@kelvaron/shared'
+import { Listeners } from '../../kit/listeners.ts'
 import { AppLife } from '../app-life.ts'
 import { matchingDisplay, nearestDisplay } from '../display-geometry.ts'
 import type {
@@ -61,6 +62,7 @@ export class MemoryHost implements Host {
   secretsAvailable = true
 
   readonly #desk: VirtualDesk
+  readonly #displaysChanged = new Listeners<[]>('[Host] displays')
   readonly #quirks: FrameQuirks
   #windows: MemoryWindow[] = []
   #bridge: BridgeReceiver | undefined
@@ -83,6 +85,7 @@ export class MemoryHost implements Host {
       nearest: (point) => nearestDisplay(this.#desk.displays, point),
       matching: (rect) => matchingDisplay(this.#desk.displays, rect),
       cursor: () => this.cursor,
+      onChange: (listener) => void this.#displaysChanged.add(listener),
     }
     const nextAnswer = async () => this.dialogAnswers.shift() ?? ''
     this.dialogs = {
@@ -105,6 +108,12 @@ export class MemoryHost implements Host {
         return text.slice('protected:'.length)
       },
     }
+  }
+
+  /** A cable is pulled or plugged in; the test also moves the windows, as the desktop does. */
+  setDisplays(displays: readonly Display[]): void {
+    this.#desk.displays = displays
+    this.#displaysChanged.emit()
   }
 
   createWindow(options: WindowOptions): MemoryWindow {

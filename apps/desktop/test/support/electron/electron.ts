@@ -108,13 +108,13 @@ function displays() {
   return desk.displays
 }
 
-export const screen = {
+export const screen = Object.assign(new Emitter(), {
   getAllDisplays: displays,
   getPrimaryDisplay: () => displays()[0],
   getDisplayNearestPoint: ({ x }: { x: number }) => displays() && displayAt(x),
   getDisplayMatching: ({ x, width }: Rect) => displays() && displayAt(x + width / 2),
   getCursorScreenPoint: () => displays() && { ...desk.cursor },
-}
+})
 
 export const shell = {
   openExternal: async (url: string) => tell('openExternal', url),
