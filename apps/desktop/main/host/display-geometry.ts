@@ -17,6 +17,16 @@ export function matchingDisplay(displays: readonly Display[], rect: Rect): Displ
   return nearestDisplay(displays, { x: rect.x + rect.width / 2, y: rect.y + rect.height / 2 })
 }
 
+/** In the middle of the area; what is larger begins at its edge. */
+export function centredIn(area: Rect, { width, height }: Pick<Rect, 'width' | 'height'>): Rect {
+  return {
+    x: area.x + Math.max(Math.round((area.width - width) / 2), 0),
+    y: area.y + Math.max(Math.round((area.height - height) / 2), 0),
+    width,
+    height,
+  }
+}
+
 export function sameRect(a: Rect, b: Rect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 }

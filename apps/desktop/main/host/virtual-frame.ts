@@ -1,5 +1,5 @@
 import type { Rect } from '@kelvaron/shared'
-import { matchingDisplay, sameRect } from './display-geometry.ts'
+import { centredIn, matchingDisplay, sameRect } from './display-geometry.ts'
 import type { Display, WindowEvents, WindowOptions } from './host.ts'
 
 /** What a window reports about its place on the desktop. */
@@ -182,10 +182,6 @@ export class VirtualFrame {
 function initialBounds(options: WindowOptions, displays: readonly Display[]): Rect {
   const { width, height } = options
   const area = displays[0]?.workArea ?? { x: 0, y: 0, width, height }
-  return {
-    x: options.x ?? area.x + Math.max(Math.round((area.width - width) / 2), 0),
-    y: options.y ?? area.y + Math.max(Math.round((area.height - height) / 2), 0),
-    width,
-    height,
-  }
+  const { x, y } = centredIn(area, options)
+  return { x: options.x ?? x, y: options.y ?? y, width, height }
 }

@@ -1,5 +1,6 @@
 import type { ImagePreview, Rect } from '@kelvaron/shared'
 import { ContentWindow, type ContentWindowDeps } from '../host/content-window.ts'
+import { centredIn } from '../host/display-geometry.ts'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendTo } from '../host/send.ts'
 import { isAlive, quietly } from '../host/window-common.ts'
@@ -76,10 +77,5 @@ export class ImagePreviewWindow {
 export function imagePreviewRectFor(work: Rect): Rect {
   const width = Math.round(Math.min(Math.max(work.width * 0.72, 480), 1080))
   const height = Math.round(Math.min(Math.max(work.height * 0.78, 360), 820))
-  return {
-    x: Math.round(work.x + (work.width - width) / 2),
-    y: Math.round(work.y + (work.height - height) / 2),
-    width,
-    height,
-  }
+  return centredIn(work, { width, height })
 }

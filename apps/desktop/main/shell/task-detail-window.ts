@@ -1,11 +1,14 @@
 import type { ValueOf } from '@kelvaron/shared'
 import { ContentWindow, type ContentWindowDeps } from '../host/content-window.ts'
-import type { HostWindow } from '../host/host.ts'
+import { centredIn } from '../host/display-geometry.ts'
+import type { Host, HostWindow } from '../host/host.ts'
 
 export class TaskDetailWindow {
+  readonly #host: Host
   readonly #content: ContentWindow<'onTaskDetailData'>
 
   constructor(deps: ContentWindowDeps) {
+    this.#host = deps.host
     this.#content = new ContentWindow(deps, {
       route: '/task-detail-window',
       event: 'onTaskDetailData',
@@ -15,8 +18,10 @@ export class TaskDetailWindow {
     })
   }
 
-  openTaskDetailWindow(payload: ValueOf<'onTaskDetailData'>): void {
-    this.#content.show(payload, { width: 780, height: 720 })
+  /** A new one comes on the display where the task was clicked; desktops would take the primary one. */
+  openTaskDetailWindow(payload: ValueOf<'onTaskDetailData'>, source: HostWindow): void {
+    const { workArea } = this.#host.displays.matching(source.bounds())
+    this.#content.show(payload, centredIn(workArea, { width: 780, height: 720 }))
   }
 
   get window(): HostWindow | undefined {

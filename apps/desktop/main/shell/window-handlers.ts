@@ -75,8 +75,8 @@ export function taskWindowHandlers({
       return { ok: main.window !== undefined }
     },
 
-    taskDetailOpen: (task) => {
-      detail.openTaskDetailWindow(task)
+    taskDetailOpen: (task, from) => {
+      detail.openTaskDetailWindow(task, from)
       return { ok: true }
     },
     taskDetailWindowReady: () => {

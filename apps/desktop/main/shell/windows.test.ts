@@ -203,15 +203,17 @@ test('the pet makes room for a task window in its corner, until the user has put
   expect(place()).toBe(1780)
 })
 
-test('the second task shows in the window that is open', async () => {
-  const host = new MemoryHost()
-  const deps = { host, lifecycleLog: () => undefined, devServer: false }
-  const detail = new TaskDetailWindow(deps)
-  detail.openTaskDetailWindow({ taskId: 'a' } as never)
-  detail.openTaskDetailWindow({ taskId: 'b' } as never)
+test('a task shows on the display where it was clicked, the second one in the window that is open', async () => {
+  const host = new MemoryHost({ displays: [display(1, 0, 1920, 1040), display(2, 1920, 2560, 1400)] })
+  const list = host.createWindow({ title: '', x: 3000, y: 0, width: 500, height: 500, show: true })
+  const detail = new TaskDetailWindow({ host, lifecycleLog: () => undefined, devServer: false })
+  detail.openTaskDetailWindow({ taskId: 'a' } as never, list)
+  detail.openTaskDetailWindow({ taskId: 'b' } as never, list)
   await vi.advanceTimersByTimeAsync(3000)
-  expect(host.windows()).toHaveLength(1)
-  expect(host.windows()[0]!.sent.at(-1)).toMatchObject({ event: 'onTaskDetailData', value: { taskId: 'b' } })
+  expect(host.windows()).toHaveLength(2)
+  const window = host.windowOf('/task-detail-window')!
+  expect(window.bounds()).toEqual({ x: 2810, y: 340, width: 780, height: 720 })
+  expect(window.sent.at(-1)).toMatchObject({ event: 'onTaskDetailData', value: { taskId: 'b' } })
 })
 
 test.each([
