@@ -112,7 +112,10 @@ export class FloatingWindow {
   move(deltaX: number, deltaY: number): void {
     const window = this.#window
     if (!isAlive(window)) return
-    const next = nextFloatingBounds(window.bounds(), deltaX, deltaY, this.#workAreas())
+    // not from what the desktop answers in between: a scaled display rounds place and size, and each step would add to that
+    const { x, y } = this.#newPlace ?? window.bounds()
+    const current = { x, y, width: ICON_SIZE, height: ICON_SIZE }
+    const next = nextFloatingBounds(current, deltaX, deltaY, this.#workAreas())
     window.setBounds(next)
     this.#isPlaced = true
     this.#newPlace = { x: next.x, y: next.y }

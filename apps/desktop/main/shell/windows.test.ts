@@ -183,6 +183,23 @@ test('the pet stands where it was left, and only once', async () => {
   expect(host.windowOf('/floating')!.bounds()).toMatchObject({ x: 1700, y: 920 })
 })
 
+test('a long drag neither enlarges the pet nor loses the pointer where the desktop rounds', async () => {
+  const host = new MemoryHost({ bounds: 'late' })
+  const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-pet-')))
+  const pet = new FloatingWindow({
+    ...{ host, state: new AppState(), settings: testSettings(), windowState },
+    taskWindow: () => undefined,
+  })
+  pet.createFloatingWindow()
+  for (let step = 0; step < 50; step++) {
+    pet.move(-10, -10)
+    await vi.advanceTimersByTimeAsync(60)
+  }
+  const { x, y, width, height } = host.windowOf('/floating')!.bounds()
+  const off = [x - 1300, y - 420, width - 96, height - 96].map(Math.abs)
+  expect(Math.max(...off)).toBeLessThanOrEqual(4)
+})
+
 test('the pet makes room for a task window in its corner, until the user has put it somewhere', () => {
   const host = new MemoryHost()
   const panel = host.createWindow({ title: '', x: 1460, y: 0, width: 460, height: 1040, show: true })
