@@ -26,7 +26,10 @@ interface ScreenRecord {
 /** Reads all displays; the primary one comes first. */
 const READ_DISPLAYS = `(async () => {
   globalThis.screens ??= await getScreenDetails()
-  screens.onscreenschange ??= () => ${DESK_BINDING}('{"kind":"displays"}')
+  const tell = () => ${DESK_BINDING}('{"kind":"displays"}')
+  screens.onscreenschange = tell
+  // of a new resolution or panel only the display itself tells
+  for (const display of screens.screens) display.onchange = tell
   return screens.screens.map((s) => ({
     primary: s.isPrimary,
     scale: s.devicePixelRatio,
