@@ -3,9 +3,8 @@ import { AGENT_OF, knownAgent } from '../agents/agents.ts'
 import { steadyNow } from '../kit/clock.ts'
 import type { AgentReading, Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
-import { countEchoes, ENTER, hasRead, type TaskSubmissions } from './task-submission.ts'
-
-const LOOK_MS = 200
+import { type BoxTerminals, BoxVisit, countEchoes, ENTER, hasRead, LOOK_MS } from './box-visit.ts'
+import type { InputBoxes } from './input-boxes.ts'
 
 /** How long a command waits for a task whose text is just being sent. */
 const PATIENCE_MS = 10_000
@@ -19,10 +18,7 @@ const REFUSAL_MS = 3500
 /** Of all agents: the system can't always name the one in front. */
 const UNKNOWN_COMMAND = Object.values(AGENT_OF).flatMap(({ unknownCommand = [] }) => unknownCommand)
 
-export type CommandTerminals = Pick<
-  Terminals,
-  'terminal' | 'shellStreamStdin' | 'shellStreamPasteRead' | 'shellStreamRunCommand'
->
+export type CommandTerminals = BoxTerminals & Pick<Terminals, 'shellStreamRunCommand'>
 
 /**
  * Sends agents lines that are no tasks, such as `/compact`. None may join what stands in the input box, or answer a
@@ -31,13 +27,13 @@ export type CommandTerminals = Pick<
 export class AgentCommands {
   readonly #terminals: CommandTerminals
   readonly #sensing: Pick<Sensing, 'agent'>
-  readonly #submissions: TaskSubmissions
+  readonly #boxes: InputBoxes
   readonly #sending = new Set<string>()
 
-  constructor(terminals: CommandTerminals, sensing: Pick<Sensing, 'agent'>, submissions: TaskSubmissions) {
+  constructor(terminals: CommandTerminals, sensing: Pick<Sensing, 'agent'>, boxes: InputBoxes) {
     this.#terminals = terminals
     this.#sensing = sensing
-    this.#submissions = submissions
+    this.#boxes = boxes
   }
 
   /** Its agent is yet to read a command, or to answer it. */
@@ -52,7 +48,7 @@ export class AgentCommands {
     while (this.#terminals.terminal(sessionId).kind) {
       const error = whyUnable(this.#sensing.agent(sessionId))
       if (error) return { ok: false, error }
-      const box = this.isSending(sessionId) ? 'taken' : this.#submissions.inputBoxAtWork(sessionId)
+      const box = this.isSending(sessionId) ? 'taken' : this.#boxes.stateAtWork(sessionId)
       if (box === 'free') {
         return this.#isTakenNow(sessionId, command)
           ? { ok: await this.#send(sessionId, command) }
@@ -80,38 +76,34 @@ export class AgentCommands {
     const echoes = countEchoes(before, [command])
     const refused = countEchoes(before, refusals)
     if (!this.#terminals.shellStreamRunCommand(sessionId, command)) return false
-    const typedAt = this.#terminals.terminal(sessionId).lastUserStdinAt
+    const visit = new BoxVisit(sessionId, this.#terminals, this.#sensing)
     this.#sending.add(sessionId)
-    const isEntered = this.#enter(sessionId, command, echoes, typedAt)
+    const isEntered = this.#enter(visit, command, echoes)
     if (refusals.length === 0) {
       void isEntered.then(() => this.#sending.delete(sessionId))
       return true
     }
-    if (await isEntered) await pause(REFUSAL_MS)
+    if (await isEntered) await visit.pause(REFUSAL_MS)
     this.#sending.delete(sessionId)
-    const agent = this.#sensing.agent(sessionId)
+    const { agent } = visit
     if (countEchoes(agent, refusals) <= refused) return true
     // some give it back
     const isBack = agent.boxText !== '' && command.startsWith(agent.boxText)
-    if (isBack && this.#terminals.terminal(sessionId).lastUserStdinAt === typedAt) {
-      this.#submissions.clearBox(sessionId, 'clears a command that the agent gave back')
-    }
+    if (isBack && !visit.hasTyped) this.#boxes.clear(sessionId, 'clears a command that the agent gave back')
     return false
   }
 
-  /** An Enter that the agent reads only later would answer whatever it asks until then. False: none was pressed. */
-  async #enter(sessionId: string, command: string, echoes: number, typedAt: number): Promise<boolean> {
-    const since = steadyNow()
+  /** False: none was pressed. */
+  async #enter(visit: BoxVisit, command: string, echoes: number): Promise<boolean> {
     for (;;) {
-      await pause(LOOK_MS)
-      const agent = this.#sensing.agent(sessionId)
+      await visit.pause(LOOK_MS)
+      const { agent } = visit
+      const isLate = steadyNow() - visit.startedAt > UNREAD_MS
       // whoever types now has sent it himself, or would have his own text sent
-      const isTouched = this.#terminals.terminal(sessionId).lastUserStdinAt !== typedAt
-      const isLate = steadyNow() - since > UNREAD_MS
-      const isOver = isTouched || isLate || agent.presence === 'gone' || agent.hasDialog
+      const isOver = visit.hasTyped || isLate || agent.presence === 'gone' || agent.hasDialog
       if (!isOver && !hasRead(agent, echoes, [command])) continue
-      this.#terminals.shellStreamPasteRead(sessionId)
-      if (!isOver) this.#terminals.shellStreamStdin(sessionId, ENTER, 'sends the command')
+      visit.noteRead()
+      if (!isOver) visit.press(ENTER, 'sends the command')
       return !isOver
     }
   }

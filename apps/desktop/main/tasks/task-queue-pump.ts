@@ -13,6 +13,8 @@ import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { AgentCommands, type CommandTerminals } from './agent-commands.ts'
+import { USER_TYPE_GUARD_MS } from './box-visit.ts'
+import { InputBoxes } from './input-boxes.ts'
 import {
   AGENT_ENDED,
   LEFT_TO_USER,
@@ -25,7 +27,7 @@ import {
 import { buildTaskPrompt } from './task-prompt.ts'
 import { capResultDetail, currentTask, findTask, isExecuting, isWaiting, replaceTask } from './task-queue-rules.ts'
 import type { QueueTable } from './task-queue-table.ts'
-import { type SubmissionTerminals, TaskSubmissions, USER_TYPE_GUARD_MS } from './task-submission.ts'
+import { TaskSubmissions } from './task-submission.ts'
 
 const log = logOf('TaskQueue')
 
@@ -65,8 +67,7 @@ const NEVER_STARTED = `CLI 一直没启动起来（${CLI_BOOT_WAIT_MS / 1000}s �
 const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空的），任务未执行。请在终端里看一下它的状态，然后重试。'
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 
-export type QueueTerminals = SubmissionTerminals &
-  CommandTerminals &
+export type QueueTerminals = CommandTerminals &
   Pick<
     Terminals,
     'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamReadableFile'
@@ -81,6 +82,7 @@ export class TaskPump {
   readonly #table: QueueTable
   readonly #terminals: QueueTerminals
   readonly #sensing: PumpSensing
+  readonly #boxes: InputBoxes
   readonly #submissions: TaskSubmissions
   readonly #taskEnded: TaskEndHandler
   readonly commands: AgentCommands
@@ -93,20 +95,19 @@ export class TaskPump {
     this.#terminals = terminals
     this.#sensing = sensing
     this.#taskEnded = taskEnded
-    this.#submissions = new TaskSubmissions(terminals, sensing, {
+    this.#boxes = new InputBoxes(terminals, sensing)
+    this.#submissions = new TaskSubmissions(this.#boxes, {
       isRunning: (sessionId, taskId) => this.#current(sessionId)?.id === taskId,
-      onAgentGone: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, whyGone(sensing.agent(sessionId))),
-      onRefused: (sessionId, taskId) => this.#neverTaken(sessionId, taskId, NOT_TAKEN),
       onEnter: (sessionId, taskId) => this.#arm(sessionId, taskId),
     })
-    this.commands = new AgentCommands(terminals, sensing, this.#submissions)
+    this.commands = new AgentCommands(terminals, sensing, this.#boxes)
     table.published.add(() => this.#keepTicking())
   }
 
   dispose(): void {
     clearInterval(this.#ticker)
     this.#ticker = undefined
-    this.#submissions.dispose()
+    this.#boxes.dispose()
   }
 
   /** No queue runs, no timer runs. */
@@ -214,7 +215,7 @@ export class TaskPump {
     }
     if (next.correction || this.inEdit.has(next.id)) return this.#markBlocked(state, 'edit')
     if (this.commands.isSending(sessionId)) return false
-    const box = this.#submissions.inputBox(sessionId)
+    const box = this.#boxes.state(sessionId)
     return box === 'draft' ? this.#markBlocked(state, 'draft') : box === 'free'
   }
 
@@ -264,7 +265,7 @@ export class TaskPump {
 
   #abandon(state: TaskQueueState, task: TaskItem, reason: string): void {
     this.#sensing.disarmCliTask(state.sessionId)
-    this.#submissions.forget(state.sessionId)
+    this.#boxes.leave(state.sessionId)
     this.#stopWith(state, task, reason)
   }
 
@@ -311,9 +312,14 @@ export class TaskPump {
     this.#arm(sessionId, task.id)
     this.#terminals.shellStreamSetTaskSummary(sessionId, task.title)
     this.#terminals.shellStreamSummarizeInstruction(sessionId, task.detail || task.title)
-    if (this.#submissions.paste(sessionId, task.id, buildTaskPrompt(this.#withReadableFiles(sessionId, task)))) return
-    log.info(`inject failed, session ${sessionId} gone`)
-    this.#neverTaken(sessionId, task.id, whyGone(this.#sensing.agent(sessionId)))
+    void this.#send(sessionId, task)
+  }
+
+  async #send(sessionId: string, task: TaskItem): Promise<void> {
+    const prompt = buildTaskPrompt(this.#withReadableFiles(sessionId, task))
+    const place = await this.#submissions.send(sessionId, task.id, prompt)
+    if (place === 'gone') this.#neverTaken(sessionId, task.id, whyGone(this.#sensing.agent(sessionId)))
+    if (place === 'refused') this.#neverTaken(sessionId, task.id, NOT_TAKEN)
   }
 
   #withReadableFiles(sessionId: string, task: TaskItem): TaskItem {
@@ -366,7 +372,7 @@ export class TaskPump {
       return
     }
     this.#sensing.disarmCliTask(sessionId)
-    this.#submissions.forget(sessionId)
+    this.#boxes.leave(sessionId)
     const done: TaskItem = {
       ...task,
       status: 'done',
@@ -422,19 +428,19 @@ export class TaskPump {
     const now = steadyNow()
     if (isAsked && (now < autoGraceUntil || now - taskBegunAt < PERMISSION_GRACE_MS)) return
     const status = isAsked ? 'needs_review' : 'executing'
-    const waitsFor = this.#currentWait(state)
+    const waitsFor = this.#currentWait(state, task)
     if (task.status === status && state.waitsFor === waitsFor) return
     this.#table.emit({ ...replaceTask(state, { ...task, status }), waitsFor })
   }
 
   /** What keeps the running task, or the queue behind it, from going on. */
-  #currentWait({ sessionId, status }: TaskQueueState): TaskWaitsFor | undefined {
+  #currentWait({ sessionId, status }: TaskQueueState, task: TaskItem): TaskWaitsFor | undefined {
     const agent = this.#sensing.agent(sessionId)
     // some show their question, and take no answer before their user has sent or deleted what he has begun to write
     if (agent.waitsForAnswer) return agent.boxText === '' ? 'answer' : 'draft'
     if (this.#table.runtime(sessionId).isAgentAsleep) return 'sleep'
     if (agent.awaitsLimit) return 'limit'
-    return this.#submissions.heldBy(sessionId) ?? (status === 'paused' ? 'resume' : undefined)
+    return this.#submissions.heldBy(sessionId, task.id) ?? (status === 'paused' ? 'resume' : undefined)
   }
 
   /** Ends the running task by the user's wish; `interrupt`: the agent stops working on it too. */
