@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   cellsIn,
   copiedByProgram,
+  isPastingButton,
   isPhoneWidth,
   type KeyPress,
   keyAction,
@@ -86,3 +87,15 @@ test.each([
   [3221225477, ', code=3221225477（崩溃：内存访问冲突）'],
   [1073741510, ', code=1073741510（被 Ctrl+C 中断）'],
 ])('exit code %i', (code, text) => expect(shellExitText(code)).toBe(text))
+
+test.each([
+  ['the left button', '\x1b[<0;5;5M', false],
+  ['the middle one', '\x1b[<1;5;5M', true],
+  ['the right one, let go', '\x1b[<2;5;5m', true],
+  ['the right one with Ctrl, moved', '\x1b[<50;5;5M', true],
+  ['a move without any', '\x1b[<35;5;5M', false],
+  ['the wheel downwards', '\x1b[<65;5;5M', false],
+  ['a typed letter', '1', false],
+])('a program does not hear of buttons that paste: %s', (_button, data, isPasting) => {
+  expect(isPastingButton(data)).toBe(isPasting)
+})

@@ -68,6 +68,15 @@ export function asksForLessMouse(modes: readonly unknown[], current: string): bo
 }
 
 /**
+ * Does the emulator report the right or the middle button? Both paste here, and agents that hear of them paste the same
+ * once more. The wheel counts from 64.
+ */
+export function isPastingButton(data: string): boolean {
+  const button = Number(/^\x1b\[<(\d+);/.exec(data)?.[1] ?? 0)
+  return button < 64 && [1, 2].includes(button % 4)
+}
+
+/**
  * The text that a program hands to the clipboard. Nothing for a question after what the clipboard holds: that is nobody's
  * business.
  */

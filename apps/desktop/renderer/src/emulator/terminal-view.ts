@@ -13,6 +13,7 @@ import {
   type CellGrid,
   cellsIn,
   copiedByProgram,
+  isPastingButton,
   isPhoneWidth,
   keyAction,
   PHONE_GRID,
@@ -142,7 +143,7 @@ export class TerminalView {
     this.#terminal.onData((data) => {
       const isAnswer = this.#isWriting && isTerminalReport(data)
       if (isAnswer && (++this.#questions > MOST_QUESTIONS || this.#isFlooded || this.#isReplaying)) return
-      options.send(data, false)
+      if (!isPastingButton(data)) options.send(data, false)
     })
     this.#terminal.parser.registerOscHandler(52, (data) => this.#onProgramCopies(data))
     // the emulator would forget the drag that has just begun, and the program sees no selection
