@@ -81,6 +81,16 @@ test('a task is written across a reload, done by the agent, and its result read'
   await detail.click('下一个任务')
   await shows('再来 [slow 2]')
   await detail.until(() => document.body.textContent.includes('everything asked for is done'))
+  // the page is dark, and other programs write on white
+  const copied = await detail.evaluate(async () => {
+    getSelection()?.selectAllChildren(document.body)
+    document.execCommand('copy')
+    const [item] = await navigator.clipboard.read()
+    return (await item?.getType('text/html'))?.text()
+  })
+  expect(new Set(copied?.match(/(?<![\w-])(?:background-)?color: \w+\([^)]+\)/g))).toEqual(
+    new Set(['color: rgb(0, 0, 0)']),
+  )
   await detail.pressButton('close')
 })
 

@@ -6,6 +6,7 @@ import type { WindowRoute } from '@kelvaron/shared'
 import { type ComponentType, StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { ErrorBoundary } from './app/ErrorBoundary.tsx'
+import { copyWithoutColours } from './base/clipboard.ts'
 import { restWhileHidden } from './base/rest.ts'
 import { readRoute } from './base/routes.ts'
 import { Toasts } from './widgets/Feedback.tsx'
@@ -23,6 +24,7 @@ async function start(): Promise<void> {
   if (import.meta.env.DEV && !globalThis.kelvaron) (await import('./app/demo-bridge.ts')).installDemoBridge()
   installIcons()
   restWhileHidden()
+  copyWithoutColours()
   const [, loadScreen] = Object.entries(windowScreens).find(([route]) => route === readRoute(location.hash)) ?? []
   const Screen = loadScreen ? await loadScreen() : (await import('./app/App.tsx')).App
   const page = (

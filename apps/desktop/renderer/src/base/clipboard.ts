@@ -7,3 +7,16 @@ export async function copyText(text: string): Promise<boolean> {
     return false
   }
 }
+
+/**
+ * The browser copies a text in the colours that it has at that moment. Those of a dark page can't be read on the white
+ * paper of a document, so all is black on nothing until the page is drawn again.
+ */
+export function copyWithoutColours(): void {
+  const { dataset } = document.documentElement
+  const blacken = () => {
+    dataset.copying = ''
+    requestAnimationFrame(() => delete dataset.copying)
+  }
+  for (const type of ['copy', 'cut']) addEventListener(type, blacken)
+}
