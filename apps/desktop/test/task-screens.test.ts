@@ -71,6 +71,9 @@ test('a task is written across a reload, done by the agent, and its result read'
     detail.until((wanted) => document.querySelector('.detail__text')?.textContent === wanted, text)
   await shows('修复时区错误 [slow 1]')
   expect(await detail.text()).toMatch(/执行总结\s+everything asked for is done\s+执行结果/)
+  await detail.click('复制')
+  await detail.until(() => document.body.textContent.includes('已复制'))
+  expect(await detail.evaluate(() => navigator.clipboard.readText())).toMatch(/\n\neverything asked for is done$/)
   await detail.click('下一个任务')
   await shows('看一下 <b>索引</b>')
   // it follows its task

@@ -97,6 +97,8 @@ function TaskPage({ task }: { readonly task: TaskDetailPayload }) {
   const page = useRef<HTMLElement>(null)
   const text = resultTextOf(task)
   const { output, summary } = useMemo(() => splitTaskDoneSummary(text, task.taskId), [text, task.taskId])
+  // the mark between them means nothing to whoever gets the text
+  const copied = [output, summary].filter(Boolean).join('\n\n')
   return (
     <main ref={page} className="detail__page scroll" onClickCapture={openClickedPicture}>
       <ImageHoverPreview containerRef={page} />
@@ -108,7 +110,7 @@ function TaskPage({ task }: { readonly task: TaskDetailPayload }) {
           <Markdown text={summary} />
         </Section>
       ) : null}
-      <Section title="执行结果" action={text ? <CopyButton textOf={() => text} /> : null}>
+      <Section title="执行结果" action={copied ? <CopyButton textOf={() => copied} /> : null}>
         {output ? (
           <Markdown text={output} />
         ) : (
