@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { collapseSpace, cutText, dayKeyOf, isDayKey, messageOf, type Outcome } from '@kelvaron/shared'
+import { collapseSpace, cutText, dayKeyOf, isDayKey, messageOf, nameInPath, type Outcome } from '@kelvaron/shared'
 import type { Host } from '../host/host.ts'
 import { atomicWrite } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
@@ -115,7 +115,7 @@ export class ReportPages {
  */
 export function reportFileName({ date, project = '', cli = '', cwd = '' }: ReportFile, now: number): string {
   const day = isDayKey(date) ? date : dayKeyOf(now)
-  const base = cwd.split(/[/\\]/).findLast((segment) => segment !== '') || project
+  const base = nameInPath(cwd) || project
   const command = cli && `-${cleanPart(cli, COMMAND_LENGTH)}`
   return `${day}-${cleanPart(base, FOLDER_NAME_LENGTH)}${command}-${sha1(`${cwd}|${cli}`).slice(0, 8)}`
 }

@@ -1,6 +1,7 @@
 import {
   commandWithoutKeys,
   dayKeyOf,
+  nameInPath,
   type ReportRecord,
   type ReportTask,
   sameFolder,
@@ -117,7 +118,7 @@ export class ReportRecords {
     const exitCode = 'exitCode' in figures ? figures.exitCode : NO_EXIT_CODE
     return {
       sessionId: place === 0 ? sessionId : `${sessionId}${DAY_MARK}${day}`,
-      project: cwd.split(/[/\\]/).findLast((segment) => segment !== '') ?? cwd,
+      project: nameInPath(cwd) || cwd,
       cwd,
       cliCmd: meta?.cmd && commandWithoutKeys(meta.cmd),
       label,

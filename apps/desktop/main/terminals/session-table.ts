@@ -3,6 +3,7 @@ import {
   cutText,
   DEFAULT_IDLE_TIMEOUT_MS,
   makeId,
+  nameInPath,
   type PublicTerminalMeta,
   type TerminalCreated,
   type TerminalKind,
@@ -221,7 +222,7 @@ export function defaultLabel(request: { label?: string; meta?: TerminalMeta }, c
   if (label) return label
   const { host, user, cmd } = request.meta ?? {}
   if (host) return user ? `${user}@${host}` : host
-  return commandWithoutKeys(cmd ?? '') || cwd.split(/[/\\]/).findLast((segment) => segment !== '') || cwd
+  return commandWithoutKeys(cmd ?? '') || nameInPath(cwd) || cwd
 }
 
 export function normalIdleTimeout(timeoutMs = DEFAULT_IDLE_TIMEOUT_MS): number {
