@@ -90,7 +90,6 @@ export function queueStage(storePath = '', eventFolder = '') {
         foregroundProcess: () => process,
       }
     },
-    shellStreamReadableFile: (_sessionId, file) => file,
     shellStreamStdin: (sessionId, data) => {
       if (!open.has(sessionId)) return false
       written.push(data)

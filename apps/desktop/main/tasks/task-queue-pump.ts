@@ -1,16 +1,9 @@
-import {
-  CLI_KINDS,
-  type CliIdleState,
-  type CliPermissionEvent,
-  cliKeyFromCommand,
-  type TaskItem,
-  type TaskQueueState,
-  type TaskWaitsFor,
-} from '@kelvaron/shared'
+import type { CliIdleState, CliPermissionEvent, TaskItem, TaskQueueState, TaskWaitsFor } from '@kelvaron/shared'
 import { knownAgent } from '../agents/agents.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import type { Sensing } from '../sensing/sensing.ts'
+import { cliIn } from '../terminals/agent-in-front.ts'
 import type { Terminals } from '../terminals/terminals.ts'
 import { AgentCommands, type CommandTerminals } from './agent-commands.ts'
 import { USER_TYPE_GUARD_MS } from './box-visit.ts'
@@ -68,10 +61,7 @@ const NOT_TAKEN = 'CLI 没有接收任务内容（粘贴后输入框一直是空
 const NOT_AN_AGENT = '只能在 AI CLI 终端里执行任务'
 
 export type QueueTerminals = CommandTerminals &
-  Pick<
-    Terminals,
-    'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction' | 'shellStreamReadableFile'
-  >
+  Pick<Terminals, 'shellStreamList' | 'shellStreamSetTaskSummary' | 'shellStreamSummarizeInstruction'>
 export type PumpSensing = Pick<Sensing, 'agent' | 'armCliTask' | 'disarmCliTask'>
 
 /** A task is done, or was given up; never one that its user has stopped himself. `remaining`: how many still wait. */
@@ -324,20 +314,16 @@ export class TaskPump {
 
   #withReadableFiles(sessionId: string, task: TaskItem): TaskItem {
     const { images, sourceFile } = task
-    const placeOf = (file: string) => this.#terminals.shellStreamReadableFile(sessionId, file)
+    const terminal = this.#terminals.terminal(sessionId)
     return {
       ...task,
-      ...(images && { images: images.map((image) => ({ ...image, filePath: placeOf(image.filePath) })) }),
-      ...(sourceFile && { sourceFile: placeOf(sourceFile) }),
+      ...(images && { images: images.map((image) => ({ ...image, filePath: terminal.readableFile(image.filePath) })) }),
+      ...(sourceFile && { sourceFile: terminal.readableFile(sourceFile) }),
     }
   }
 
   #arm(sessionId: string, taskId: string): void {
-    const terminal = this.#terminals.terminal(sessionId)
-    // the start command may be a script or an alias of the user's
-    const inFront = terminal.agentInFront()
-    const agent = CLI_KINDS.find((cli) => cli === inFront) ?? cliKeyFromCommand(terminal.meta?.cmd ?? '')
-    this.#sensing.armCliTask(sessionId, taskId, agent)
+    this.#sensing.armCliTask(sessionId, taskId, cliIn(this.#terminals.terminal(sessionId)))
   }
 
   /** The agent has finished the task, or has only come to rest. */

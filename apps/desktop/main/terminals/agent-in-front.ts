@@ -1,11 +1,14 @@
-import { cliKeyFromCommand } from '@kelvaron/shared'
+import { CLI_KINDS, type CliKind, cliKeyFromCommand } from '@kelvaron/shared'
 import { commandsIn } from '@kelvaron/shared/command-line'
 import { agentOfProcess, INTERPRETER, namesOf } from '../agents/agent-process.ts'
 import { AGENT_OF } from '../agents/agents.ts'
 import type { Places } from '../agents/places.ts'
 import { hasOwnSettings } from '../agents/settings-readers.ts'
+import { logOf } from '../kit/log.ts'
 import { groupAtWork, ifSeen, isShell, lineForKeys, programsInFront, stoppedPrograms } from './foreground-program.ts'
-import type { AgentInFront, ProgramActivity } from './terminals.ts'
+import type { AgentInFront, ProgramActivity, Terminal } from './terminals.ts'
+
+const log = logOf('Shell')
 
 /** What runs behind these can't be seen from here. */
 const DOOR =
@@ -58,6 +61,22 @@ export function openConversation(firstPid: number, startCommand = '', places: Pl
   const agent = lineForKeys(firstPid)?.agent
   if (!cli || !agent) return undefined
   return agentInFront(firstPid) === cli ? AGENT_OF[cli].conversations.openIn?.(Number(agent), places) : ''
+}
+
+/** Which agent works in a terminal. Its start command may be a script or an alias of the user's. */
+export function cliIn(terminal: Readonly<Terminal>): CliKind | undefined {
+  const inFront = terminal.agentInFront()
+  return CLI_KINDS.find((cli) => cli === inFront) ?? cliKeyFromCommand(terminal.meta?.cmd ?? '')
+}
+
+export function readableFile(file: string, terminal: Readonly<Terminal>, places: Places): string {
+  const cli = cliIn(terminal)
+  try {
+    return (cli && AGENT_OF[cli].readableFile?.(file, terminal.cwd, places)) ?? file
+  } catch (error) {
+    log.warn('copying a file for the agent failed:', error)
+    return file
+  }
 }
 
 function isAgent(program: AgentInFront): boolean {

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import {
-  CLI_KINDS,
   type CliKind,
   cliKeyFromCommand,
   collapseSpace,
@@ -18,7 +17,6 @@ import {
   type TermPresetGroup,
   type ValueOf,
 } from '@kelvaron/shared'
-import { AGENT_OF } from '../agents/agents.ts'
 import { SESSION_SETTINGS_FOLDER } from '../agents/settings-readers.ts'
 import { sendTo } from '../host/send.ts'
 import { steadyNow } from '../kit/clock.ts'
@@ -528,19 +526,6 @@ export class ShellBridge implements Terminals {
       const { providerId, effectiveProviderId } = session
       sendTo(session.owner, 'onShellProviderChanged', { sessionId, providerId, effectiveProviderId })
     })
-  }
-
-  shellStreamReadableFile(sessionId: string, file: string): string {
-    const session = this.#sessions.get(sessionId)
-    if (!session) return file
-    const inFront = session.agentInFront()
-    const cli = CLI_KINDS.find((kind) => kind === inFront) ?? cliKeyFromCommand(session.meta?.cmd ?? '')
-    try {
-      return (cli && AGENT_OF[cli].readableFile?.(file, session.cwd, this.#options)) ?? file
-    } catch (error) {
-      log.warn('copying a file for the agent failed:', error)
-      return file
-    }
   }
 
   shellStreamSetPermMode(sessionId: string, mode: PermMode): boolean {

@@ -4,7 +4,7 @@ import { sendTo } from '../host/send.ts'
 import { steadyNow } from '../kit/clock.ts'
 import { withOwnHandles } from '../kit/own-handles.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
-import { activityInFront, agentInFront, hasSleepingAgent } from './agent-in-front.ts'
+import { activityInFront, agentInFront, hasSleepingAgent, readableFile } from './agent-in-front.ts'
 import { foregroundProgram, lineForKeys } from './foreground-program.ts'
 import { HeldShells } from './held-shells.ts'
 import { keyReading } from './key-reading.ts'
@@ -121,6 +121,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     foregroundProcess: () => lineForKeys(pty.pid)?.agent,
     hasSleepingAgent: () => hasSleepingAgent(pty.pid, meta?.cmd),
     activityInFront: () => activityInFront(pty.pid, meta?.cmd),
+    readableFile: (file) => readableFile(file, session, surroundings),
   }
   return { session, env }
 }

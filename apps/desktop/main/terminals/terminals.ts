@@ -91,6 +91,8 @@ export interface Terminal {
   hasSleepingAgent(): boolean
   /** Nothing where the system can't tell, as with an agent on another machine. */
   activityInFront(): Promise<ProgramActivity | undefined>
+  /** Where the agent can read this file: some need a copy of it. */
+  readableFile(file: string): string
 }
 
 /** What there is to know of one that has ended, or never was. */
@@ -110,6 +112,7 @@ export const NO_TERMINAL: Readonly<Terminal> = {
   foregroundProcess: () => undefined,
   hasSleepingAgent: () => false,
   activityInFront: async () => undefined,
+  readableFile: (file) => file,
 }
 
 /** The program is already chosen here; `resolveSpawnShell` does that for a request. */
@@ -179,8 +182,6 @@ export interface Terminals {
   terminal(sessionId: string): Readonly<Terminal>
   shellStreamList(): TerminalSessionInfo[]
   shellStreamGetStats(sessionId: string): TerminalSessionStats | null
-  /** Where the agent in front can read this file. */
-  shellStreamReadableFile(sessionId: string, file: string): string
   /** Answers the names of terminals whose agent goes along with a switch. From now on they use `keptId`, or null: the new one. */
   shellStreamProviderSwitched(cli: CliKind, keptId: string | null): string[]
 
