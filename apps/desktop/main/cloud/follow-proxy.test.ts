@@ -1,4 +1,5 @@
 import { createServer, type Server } from 'node:http'
+import { get } from 'node:https'
 import { type AddressInfo, connect } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readEnvValue } from '../kit/env-utils.ts'
@@ -52,7 +53,9 @@ test('requests take the proxy while it is there, and the cloud only where nothin
   await vi.waitFor(async () => expect(await ask('vendor.test')).toBe('here'))
   expect([await ask(near), await ask(`localhost:${portOf(world)}`)]).toEqual(['here', 'here'])
   expect(await ask('own.test')).toBe('域名解析失败（DNS）')
-  expect(new Set(passed)).toEqual(new Set(['vendor.test:80']))
+  // the phone's connection is no `fetch`
+  await new Promise((failed) => get('https://phone.test').on('error', failed))
+  expect(new Set(passed)).toEqual(new Set(['vendor.test:80', 'phone.test:443']))
 
   cloud = 'http://cloud.test'
   vi.advanceTimersByTime(15_000)

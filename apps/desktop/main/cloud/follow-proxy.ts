@@ -15,8 +15,7 @@ const THIS_COMPUTER = ['localhost', '127.0.0.1', '[::1]']
  */
 export function followProxy(readEnv: EnvReader, getCloudApiBase: () => string): { dispose(): void } {
   const http_proxy = proxyAt(readEnv(['http_proxy', 'HTTP_PROXY']))
-  const https_proxy = proxyAt(readEnv(['https_proxy', 'HTTPS_PROXY']))
-  const proxy = https_proxy ?? http_proxy
+  const proxy = proxyAt(readEnv(['https_proxy', 'HTTPS_PROXY'])) ?? http_proxy
   if (!proxy) return { dispose: () => {} }
   const exceptions = readEnv(['no_proxy', 'NO_PROXY'])
   let direct = ''
@@ -28,7 +27,7 @@ export function followProxy(readEnv: EnvReader, getCloudApiBase: () => string): 
     if (wanted === direct) return
     direct = wanted
     log.info(hasProxy ? `Through ${proxy.host}, but not to ${direct}` : `${proxy.host} doesn't answer`)
-    http.setGlobalProxyFromEnv({ http_proxy: http_proxy?.href, https_proxy: https_proxy?.href, no_proxy: direct })
+    http.setGlobalProxyFromEnv({ http_proxy: http_proxy?.href, https_proxy: proxy.href, no_proxy: direct })
   }
   void look()
   const timer = setInterval(look, LOOK_MS).unref()
