@@ -1,3 +1,6 @@
+import { createServer } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
+import { startLocalCloud } from '@kelvaron/local-cloud'
 import type { TaskDetailPayload } from '@kelvaron/shared'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { REST_CHANNEL } from '../bridge/rest.ts'
@@ -173,4 +176,24 @@ test('on macOS the Dock shows the main window, and the tray opens either the win
   }
   tray.fire('right-click')
   expect(desk.seen.at(-1)).toMatchObject({ kind: 'trayMenu', value: { items: { length: 5 } } })
+})
+
+test('a login gets through the proxy that only the system’s settings name', async () => {
+  const cloud = await startLocalCloud()
+  const { port, pathname } = new URL(cloud.url)
+  const proxy = createServer().on('connect', (_request, socket) => {
+    const there = connect(Number(port), '127.0.0.1', () => socket.write('HTTP/1.1 200 OK\r\n\r\n'))
+    there.pipe(socket).pipe(there)
+  })
+  await new Promise<void>((done) => proxy.listen(0, '127.0.0.1', done))
+  vi.stubEnv('KELVARON_CLOUD_API_URL', `http://cloud.test${pathname}`)
+  const proxiesFor = () => `PROXY 127.0.0.1:${(proxy.address() as AddressInfo).port};DIRECT`
+  running = await startOnElectron('win32', { proxiesFor })
+  const { webContents } = await running.window('/main')
+  const answer = webContents.invoke('authLogin', [])
+  const page = await waitFor(() => running.desk.seen.find(({ kind }) => kind === 'openExternal'), 'the login page')
+  await fetch(page.value, { method: 'POST', body: new URLSearchParams({ answer: 'allow' }) })
+  expect(await answer).toMatchObject({ ok: true })
+  proxy.close()
+  await cloud.close()
 })

@@ -47,6 +47,7 @@ test('requests take the proxy while it is there, and the cloud only where nothin
   let cloud = `http://${near}`
   const environment = { HTTP_PROXY: `127.0.0.1:${portOf(proxy)}`, NO_PROXY: 'own.test' }
   const following = followProxy(
+    { resolveProxy: async () => 'DIRECT' },
     (names) => readEnvValue(import.meta.dirname, names, environment),
     () => cloud,
   )
@@ -68,5 +69,32 @@ test('requests take the proxy while it is there, and the cloud only where nothin
   vi.advanceTimersByTime(15_000)
   await vi.waitFor(async () => expect(await ask('vendor.test')).toBe('域名解析失败（DNS）'))
   expect(await ask(near)).toBe('here')
+  following.dispose()
+})
+
+test('a proxy of the system’s settings leads to the cloud alone, while nothing else does', async () => {
+  let settings = ''
+  let cloud = 'http://cloud.test'
+  const following = followProxy(
+    { resolveProxy: async (url) => (url === cloud ? settings : 'DIRECT') },
+    () => undefined,
+    () => cloud,
+  )
+  const usable = `PROXY 127.0.0.1:${portOf(proxy)}`
+  const away = '域名解析失败（DNS）'
+  for (const [answer, expected] of [
+    [`${usable};DIRECT`, 'here'],
+    ['SOCKS5 127.0.0.1:1;DIRECT', away],
+    [`SOCKS5 127.0.0.1:1;${usable}`, 'here'],
+    [`DIRECT;${usable}`, away],
+    [usable, 'here'],
+  ] as const) {
+    settings = answer
+    vi.advanceTimersByTime(15_000)
+    await vi.waitFor(async () => expect(await ask('cloud.test')).toBe(expected))
+  }
+  cloud = `http://0.0.0.0:${portOf(world)}`
+  vi.advanceTimersByTime(15_000)
+  await vi.waitFor(async () => expect(await ask('vendor.test')).toBe(away))
   following.dispose()
 })

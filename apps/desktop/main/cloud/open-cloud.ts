@@ -12,7 +12,7 @@ import { AccountSettingsSync } from './settings-sync.ts'
 
 /** Comes before everybody who asks the cloud: nobody may speak to it before the login is restored. */
 export async function openCloud(options: {
-  readonly host: Pick<Host, 'openExternal' | 'secrets'>
+  readonly host: Pick<Host, 'openExternal' | 'resolveProxy' | 'secrets'>
   readonly readEnv: EnvReader
   readonly settings: SettingAccess
   readonly device: DeviceIdentity
@@ -22,7 +22,7 @@ export async function openCloud(options: {
   const { host, readEnv, settings, device, hostName } = options
   const config = new CloudApiConfig(readEnv)
   const auth = new CloudAuth({ config, openExternal: (url) => host.openExternal(url) })
-  const proxy = followProxy(readEnv, () => auth.getCloudApiBase())
+  const proxy = followProxy(host, readEnv, () => auth.getCloudApiBase())
   const session = new AuthSession(auth, settings, host.secrets)
   await session.restoreAuthSession()
   const accountSettings = new AccountSettingsSync(auth, device)

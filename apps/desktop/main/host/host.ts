@@ -27,6 +27,11 @@ export interface Host {
   showInFolder(path: string): void
   /** A second way to the network, with the system's proxy and certificates. */
   fetch(url: string, init?: RequestInit): Promise<Response>
+  /**
+   * The ways to an address that the system's settings name, best first: `PROXY 10.0.0.1:8080;DIRECT`. Empty where this
+   * desktop can't tell.
+   */
+  resolveProxy(url: string): Promise<string>
   /** Serves `kelvaron-file:` addresses to the pages. */
   serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void
 }

@@ -176,6 +176,10 @@ export class ChromiumHost implements Host {
     return fetch(url, init)
   }
 
+  async resolveProxy(): Promise<string> {
+    return ''
+  }
+
   serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void {
     this.#serveAttachment = serve
   }

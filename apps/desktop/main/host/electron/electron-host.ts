@@ -11,6 +11,7 @@ import {
   net,
   protocol,
   screen,
+  session,
   shell,
   type WebContents,
 } from 'electron'
@@ -125,6 +126,10 @@ export class ElectronHost implements Host {
 
   fetch(url: string, init?: RequestInit): Promise<Response> {
     return net.fetch(url, init)
+  }
+
+  resolveProxy(url: string): Promise<string> {
+    return session.defaultSession.resolveProxy(url)
   }
 
   serveAttachments(serve: (url: string) => Promise<SchemeAnswer>): void {

@@ -173,6 +173,10 @@ export class MemoryHost implements Host {
     return fetch(url, init)
   }
 
+  async resolveProxy(): Promise<string> {
+    return ''
+  }
+
   serveAttachments(): void {}
 }
 

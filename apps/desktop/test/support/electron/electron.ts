@@ -123,4 +123,18 @@ export const shell = {
 }
 
 export const net = { fetch }
+
+/** Chromium asks no proxy for it, whatever the settings say. */
+const THIS_COMPUTER = /^\w+:\/\/(localhost|127\.|\[::1\])/
+
+export const session = {
+  get defaultSession() {
+    needReady('Session cannot be used')
+    return {
+      /** `PROXY host:port`, `HTTPS …`, `SOCKS …`, `SOCKS5 …` or `DIRECT`, or several with nothing but `;` between them. */
+      resolveProxy: async (url: string) => (THIS_COMPUTER.test(url) ? 'DIRECT' : desk.proxiesFor(url)),
+    }
+  },
+}
+
 export const crashReporter = { start: (_options: object) => {} }
