@@ -16,6 +16,7 @@ test('whoever starts for the first time comes from the login to a finished task 
   writeFileSync(join(folder, 'fake-agent.txt'), 'start [trust]\n')
 
   const main = await app.window('/main')
+  await main.until(() => document.querySelector('.login')?.textContent?.includes('没有飞书账号也能登录'))
   await main.click('使用飞书登录')
   const page = await waitFor(() => app.opened()[0], 'the login page in the browser')
   await main.until(() => document.querySelector('.login')?.textContent?.includes('请在浏览器里完成授权'))

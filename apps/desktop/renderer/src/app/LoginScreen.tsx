@@ -1,12 +1,13 @@
 import type { LoginPage } from '@kelvaron/shared'
-import { useLayoutEffect, useRef, useState } from 'react'
-import { askBridge, useBridgeEvent } from '../base/bridge.ts'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { askBridge, callBridge, useBridgeEvent } from '../base/bridge.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
 import { CopyButton } from '../widgets/CopyButton.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
 import { Lines } from '../widgets/Lines.tsx'
 import { loginProblem } from './login-problem.ts'
+import { isOwnCloud } from './own-cloud.ts'
 import { SystemButtons } from './WindowButtons.tsx'
 
 interface LoginScreenProps {
@@ -21,6 +22,10 @@ export function LoginScreen({ onLoggedIn }: LoginScreenProps) {
   const [problem, setProblem] = useState('')
   /** A press while an earlier one still waits joins the same login; only the last one is answered here. */
   const presses = useRef(0)
+  const [needsNoAccount, setNeedsNoAccount] = useState(false)
+  useEffect(() => {
+    void callBridge('getCloudApiBase').then((address = '') => setNeedsNoAccount(isOwnCloud(address)))
+  }, [])
 
   useBridgeEvent('onLoginPage', (shown) => {
     setPage(shown)
@@ -72,6 +77,7 @@ export function LoginScreen({ onLoggedIn }: LoginScreenProps) {
           <Button look="primary" busy={isOpening} onClick={login}>
             {isOpening ? '正在打开飞书授权…' : page ? '重新打开授权页面' : '使用飞书登录'}
           </Button>
+          {needsNoAccount ? <p>没有飞书账号也能登录，云服务就在本机</p> : null}
           <p className="hint">首次登录将自动迁移本机现有数据到你的账号</p>
         </section>
         <div className="titlebar__win login__win">
