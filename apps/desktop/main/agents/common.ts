@@ -21,6 +21,7 @@ export const COMMON_RULES: ScreenRules = {
   placeholders: all.flatMap(({ placeholders }) => placeholders),
   early: anyOf(all.flatMap(({ early }) => early ?? [])),
   work: all.flatMap(({ work }) => work),
+  running: anyOf(all.flatMap(({ running }) => running ?? [])),
   leftRunning: anyOf(all.flatMap(({ leftRunning }) => leftRunning ?? [])),
   awaitsLimit: anyOf(all.flatMap(({ awaitsLimit }) => awaitsLimit ?? [])),
   cursor: all.map(({ cursor }) => cursor).join(''),

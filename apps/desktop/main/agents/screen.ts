@@ -10,6 +10,8 @@ export interface ScreenRules {
   readonly early?: RegExp
   /** Any of these in the bottom lines tells that the agent works. */
   readonly work: readonly RegExp[]
+  /** The first line of the frame in which it shows a command while that runs. */
+  readonly running?: RegExp
   /** Programs that it has left running. When one ends, the agent goes on by itself. */
   readonly leftRunning?: RegExp
   /** Its account's limit is reached. It calls that a failure, and yet goes on by itself once the limit is over. */

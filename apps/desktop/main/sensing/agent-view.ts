@@ -19,6 +19,7 @@ import {
   hasOpenMenu,
   hasQuestion,
   type InputBox,
+  runningCommand,
   WORK_LINES,
 } from './screen-reading.ts'
 
@@ -26,6 +27,8 @@ import {
 const STALE_WORD_MS = 10_000
 /** A longer answer is cut off at its beginning. */
 const MESSAGE_LINES = 200
+/** How a command's last line ends while it waits for an answer. */
+const ASKS = /[?:>›❯]$|\by(?:es)?\/no?\W*$/i
 /** A program that was started and takes no pastes yet is still loading. */
 const LOADING_MS = 30_000
 /** The agents that we know all take them in the end, on a busy machine after minutes. */
@@ -111,6 +114,7 @@ export class AgentView {
   get word(): AgentWord | undefined {
     const { word, at } = this.#reports
     if (word === 'ready' && this.awaitsLimit) return 'working'
+    if (word === 'asking' && this.#runsSilently) return 'working'
     if (word !== 'working') return word
     const now = steadyNow()
     if (this.hasBusyHint) this.#workShownAt = now
@@ -176,7 +180,17 @@ export class AgentView {
   }
 
   get hasBusyHint(): boolean {
-    return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.#rules)
+    return hasBusyHint(this.#screen.bottomLines(WORK_LINES), this.#rules) || this.#commandWords !== undefined
+  }
+
+  get #commandWords(): string | undefined {
+    return runningCommand(this.#screen.view(), this.#rules)
+  }
+
+  /** Some call it a question of theirs when a command prints nothing for half a minute, as many builds do. */
+  get #runsSilently(): boolean {
+    const words = this.#commandWords
+    return words !== undefined && this.hasInputBox && !ASKS.test(words)
   }
 
   /** Which programs it has left running, in its own words; empty without any. When one ends, it goes on by itself. */

@@ -11,6 +11,16 @@ export function hasBusyHint(bottom: readonly string[], rules: ScreenRules): bool
   return bottom.slice(0, WORK_LINES).some((line) => rules.work.some((pattern) => pattern.test(line)))
 }
 
+/** The last words of the command that the agent runs and shows, empty where it has printed none; nothing without one. */
+export function runningCommand(view: readonly string[], { running }: ScreenRules): string | undefined {
+  const start = view.findLastIndex((line) => running?.test(line))
+  if (start < 0) return undefined
+  const output = view.slice(start + 1)
+  const end = output.findIndex((line) => /^\s*╰─/.test(line))
+  const lines = output.slice(0, end < 0 ? undefined : end).map((line) => line.replaceAll('│', '').trim())
+  return lines.findLast((line) => line !== '') ?? ''
+}
+
 /** The agent has left the terminal to its shell. */
 export function isBareShell(bottom: readonly string[]): boolean {
   return BARE_SHELL.test(bottom[0]?.trim() ?? '')

@@ -109,6 +109,7 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   fail: ['idle'],
   quota: ['busy asks', 'idle'],
   limit: ['busy', 'idle'],
+  silent: ['busy', 'busy', 'idle', 'busy asks', 'busy', 'idle'],
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 
   // it wants to know the account as well
@@ -120,6 +121,9 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   'gemini-menus': ['idle panel', 'idle panel', 'idle', 'idle', 'idle', 'idle panel', 'idle'],
   'kimi-menus': [...Array<string>(6).fill('idle panel'), 'idle'],
 }
+
+/** Whether a command of its own waits for an answer, only the agent's word tells. */
+const expectedAlone: typeof expected = { silent: ['busy', 'busy', 'idle', 'busy', 'busy', 'idle'] }
 
 /** The marks at which a turn has ended unfinished. */
 const unfinished: Readonly<Record<string, readonly string[]>> = {
@@ -133,6 +137,7 @@ const failed: Readonly<Record<string, string>> = { fail: 'scripted failure', quo
 /** What has stood long enough to call somebody. */
 const asked: Readonly<Record<string, string>> = {
   question: 'Which colour do you want?',
+  silent: 'Go on?',
   'gemini-first': 'Do you trust the files in this folder?',
 }
 
@@ -152,7 +157,8 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
   ])('is read right %s', async (_, withReports) => {
     const seen = await replay(name, withReports)
     const { marks, stopped, failures, prompts, questions, done, replies } = seen
-    expect(Object.values(marks)).toEqual(expected[name] ?? expected[scene])
+    const alone = withReports ? undefined : expectedAlone[scene]
+    expect(Object.values(marks)).toEqual(alone ?? expected[name] ?? expected[scene])
     expect(done).toEqual(scene === 'task' ? [TASK] : [])
     // while its user logs in, Kimi calls itself logged out
     const failure = name === 'kimi-menus' && withReports ? 'Sign in to Kimi Code' : failed[scene]

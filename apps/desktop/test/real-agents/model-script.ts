@@ -2,7 +2,18 @@
 export type ModelAnswer =
   | { readonly kind: 'failure'; readonly status: number; readonly headers?: Readonly<Record<string, string>> }
   | { readonly kind: 'call'; readonly tool: string; readonly inputs: readonly unknown[] }
-  | { readonly kind: 'text'; readonly text: string; readonly seconds: number; readonly silence: number }
+  | {
+      readonly kind: 'text'
+      readonly text: string
+      readonly seconds: number
+      readonly silence: number
+      /** Seconds in the middle of the answer. */
+      readonly pause?: number
+      /** What it thinks before. */
+      readonly thought?: string
+      /** How much of its context is said to be full. */
+      readonly tokens?: number
+    }
 
 /** What an agent asks it. */
 export interface ModelQuestion {
@@ -11,9 +22,13 @@ export interface ModelQuestion {
   /** Tools that have answered since then. */
   readonly toolResults: number
   readonly tools: readonly string[]
+  /** How often it has asked the same already. */
+  readonly attempts?: number
 }
 
 const ANSWER = 'This is a scripted answer. It has a few sentences so that the stream can be seen. The work is finished.'
+
+const THOUGHT = '**Weighing the options**\n\nI could do this at once, or look at the files first.'
 
 /** An answer that looks like the menus of all agents. */
 const QUOTE = `Here is what the dialogs will look like:
@@ -33,21 +48,31 @@ Press esc to interrupt. Allow execution of [Shell]?
   2. Approve for this session
 [y/n]`
 
+/** What stands behind the name ends with its bracket, but for those within a record. */
+const STEP = new RegExp(
+  `\\[(${[
+    ...['run', 'and', 'write', 'question', 'call', 'fail', 'limit'],
+    ...['think', 'thought', 'slow', 'pause', 'tokens', 'lines', 'quote', 'no-marker'],
+  ].join('|')})(?: (\\S+ \\{.*?\\}(?=\\](?:\\s|$))|[^\\]]*))?\\]`,
+  'g',
+)
+
 /**
  * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order, as
  * `[call TOOL {"its":"input"}]` does with any of the agent's; `[and CMD]` runs another command at the same time;
- * `[fail 401]` is an error, `[limit 60]` the limit of a subscription, over after so many seconds; `[think 2]` seconds of
- * silence, `[slow 5]` seconds of answer; the answer has `[lines 40]` or quotes a menu, `[quote]`. A prompt that asks for the
- * completion marker gets it, but for `[no-marker]`; `[no-marker Shall I?]` ends with those words instead.
+ * `[fail 401]` is an error, `[fail 503 2]` one that is over after two attempts, `[limit 60]` the limit of a subscription,
+ * over after so many seconds; `[think 2]` seconds of silence, `[thought]` what the model says that it thinks, `[slow 5]`
+ * seconds of answer, `[pause 30]` seconds of silence in the middle of it; the answer has `[lines 40]` or quotes a menu,
+ * `[quote]`, and `[tokens 90000]` stand in the model's context by then. A prompt that asks for the completion marker gets
+ * it, but for `[no-marker]`; `[no-marker Shall I?]` ends with those words instead.
  */
-export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAnswer {
-  const steps = [
-    ...prompt.matchAll(/\[(run|and|write|question|call|fail|limit|think|slow|lines|quote|no-marker)(?: ([^\]]*))?\]/g),
-  ].map(([, name = '', value = '']) => ({ name, value }))
+export function answerTo({ prompt, toolResults, tools, attempts = 0 }: ModelQuestion): ModelAnswer {
+  const steps = [...prompt.matchAll(STEP)].map(([, name = '', value = '']) => ({ name, value }))
   const step = (name: string) => steps.find((step) => step.name === name)
   const amount = (name: string, otherwise: number) => Number(step(name)?.value || otherwise)
 
-  if (step('fail')) return { kind: 'failure', status: amount('fail', 500) }
+  const [status = 500, times = Number.POSITIVE_INFINITY] = (step('fail')?.value || '500').split(' ').map(Number)
+  if (step('fail') && attempts < times) return { kind: 'failure', status }
   if (step('limit')) return { kind: 'failure', status: 429, headers: limitHeaders(amount('limit', 60)) }
   const calls = steps.filter(({ name }) => ['run', 'and', 'write', 'question', 'call'].includes(name))
   const [call, ...later] = calls.slice(toolResults)
@@ -71,6 +96,9 @@ export function answerTo({ prompt, toolResults, tools }: ModelQuestion): ModelAn
     text: id ? `${text}\n\nTASK_DONE_${id} everything asked for is done` : text,
     seconds: amount('slow', 1.5),
     silence: amount('think', 0),
+    pause: amount('pause', 0),
+    ...(step('thought') && { thought: THOUGHT }),
+    tokens: amount('tokens', 10),
   }
 }
 

@@ -73,7 +73,10 @@ export class ModelServer {
     // what an agent asks for itself, such as a title, has no tools or wants a certain record
     const isUsers = question.tools.length > 0 && !schema
     const aside = { kind: 'text', text: schema ? JSON.stringify(fill(schema)) : 'ok', seconds: 0, silence: 0 } as const
-    const answer = isUsers ? answerTo(question) : aside
+    const isSame = ({ prompt, toolResults }: Asked) =>
+      prompt === question.prompt && toolResults === question.toolResults
+    const attempts = this.asked.filter(isSame).length
+    const answer = isUsers ? answerTo({ ...question, attempts }) : aside
     if (isUsers) {
       const model = String(body.model ?? /([^/]+):\w+$/.exec(path)?.[1])
       this.asked.push({ ...question, at: Date.now(), key: keyOf(request), model })
@@ -106,6 +109,7 @@ interface Form {
 }
 
 const CALL_WORDS = 'I will do that now.'
+const THOUGHT_MS = 2000
 const FAILURE = { type: 'api_error', message: 'scripted failure' }
 
 let lastId = 0
@@ -139,15 +143,24 @@ const messages: Form = {
   async write(stream, answer, model) {
     const send = (type: string, data: object) => stream.send({ type, ...data }, type)
     const start = { id: newId('msg'), type: 'message', role: 'assistant', model, content: [], stop_reason: null }
-    send('message_start', { message: { ...start, usage: { input_tokens: 10, output_tokens: 1 } } })
-    send('content_block_start', { index: 0, content_block: { type: 'text', text: '' } })
-    for await (const text of piecesOf(answer)) {
-      send('content_block_delta', { index: 0, delta: { type: 'text_delta', text } })
+    const { thought, tokens } = { thought: undefined, tokens: 10, ...answer }
+    send('message_start', { message: { ...start, usage: { input_tokens: tokens, output_tokens: 1 } } })
+    if (thought) {
+      send('content_block_start', { index: 0, content_block: { type: 'thinking', thinking: '', signature: '' } })
+      send('content_block_delta', { index: 0, delta: { type: 'thinking_delta', thinking: thought } })
+      await wait(THOUGHT_MS)
+      send('content_block_delta', { index: 0, delta: { type: 'signature_delta', signature: 'signed' } })
+      send('content_block_stop', { index: 0 })
     }
-    send('content_block_stop', { index: 0 })
+    const first = thought ? 1 : 0
+    send('content_block_start', { index: first, content_block: { type: 'text', text: '' } })
+    for await (const text of piecesOf(answer)) {
+      send('content_block_delta', { index: first, delta: { type: 'text_delta', text } })
+    }
+    send('content_block_stop', { index: first })
     if (answer.kind === 'call') {
       answer.inputs.forEach((input, call) => {
-        const index = call + 1
+        const index = first + call + 1
         const block = { type: 'tool_use', id: newId('toolu'), name: answer.tool, input: {} }
         send('content_block_start', { index, content_block: block })
         send('content_block_delta', {
@@ -241,10 +254,15 @@ const gemini: Form = {
     modelVersion,
   }),
   async write(stream, answer, modelVersion) {
-    const usageMetadata = { promptTokenCount: 10, candidatesTokenCount: 20, totalTokenCount: 30 }
+    const { thought, tokens } = { thought: undefined, tokens: 10, ...answer }
+    const usageMetadata = { promptTokenCount: tokens, candidatesTokenCount: 20, totalTokenCount: tokens + 20 }
     const send = (part: object, end: object = {}) => {
       const candidate = { index: 0, content: { role: 'model', parts: [part] }, ...end }
       stream.send({ candidates: [candidate], usageMetadata, modelVersion })
+    }
+    if (thought) {
+      send({ text: thought, thought: true })
+      await wait(THOUGHT_MS)
     }
     for await (const text of piecesOf(answer, LARGE_PIECE)) send({ text })
     const calls = answer.kind === 'call' ? answer.inputs.map((args) => ({ name: answer.tool, args })) : []
@@ -306,8 +324,12 @@ async function* piecesOf(answer: Answered, size = SMALL_PIECE): AsyncGenerator<s
   }
   await wait(answer.silence * 1000)
   const pieces = answer.text.match(size) ?? []
-  const startedAt = Date.now()
+  let startedAt = Date.now()
   for (const [index, piece] of pieces.entries()) {
+    if (answer.pause && index === Math.floor(pieces.length / 2)) {
+      await wait(answer.pause * 1000)
+      startedAt += answer.pause * 1000
+    }
     yield piece
     const due = startedAt + (answer.seconds * 1000 * (index + 1)) / pieces.length
     await wait(Math.max(0, due - Date.now()))

@@ -246,6 +246,29 @@ export function recordedScenes(
       'shaded-permission': { hasFewColours: true, steps: permission('touch hello.txt') },
       'shaded-quote': { hasFewColours: true, steps: quote },
       'yolo-task': { steps: task('gemini --yolo') },
+      // after half a minute without output it calls each of them a question
+      silent: {
+        steps: [
+          ['start', 'gemini --yolo'],
+          ['say', '[run echo Compiling; sleep 45]'],
+          ['wait', 15],
+          ['mark', 'its command is silent'],
+          ['wait', 25],
+          ['mark', 'and is for longer'],
+          ['wait', 15],
+          ['mark', 'end of the turn'],
+          ['say', '[run read -p "Go on? " answer; echo $answer]'],
+          ['wait', 40],
+          ['mark', 'its command asks'],
+          ['press', '\t'],
+          ['wait', 15],
+          ['mark', 'its user is about to answer'],
+          ['press', 'y'],
+          ['press', ENTER],
+          ['wait', 5],
+          ['mark', 'answered'],
+        ],
+      },
       quota: {
         steps: [
           ['start', commands.usual],

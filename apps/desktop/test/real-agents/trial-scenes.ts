@@ -442,6 +442,21 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     equal(existsSync(join(terminal.folder, 'built')), true)
   },
 
+  /** Many builds print nothing for long. Until one has ended its task isn't done, and nobody is asked anything. */
+  async silent(stage) {
+    // its model hears of the command after some seconds, and has to wait itself
+    if (stage.kind === 'codex') return
+    const terminal = await stage.open()
+    await allowAll(stage)
+    const builds = '构建 [run echo Compiling; touch begun; sleep 50; touch built]'
+    await terminal.add(builds, '下一个')
+    await waitFor(() => existsSync(join(terminal.folder, 'begun')), 'the build', A_LONG_START_MS)
+    await wait(40_000)
+    deepEqual(await terminal.tasks(), [`${builds}: executing`, '下一个: queued'])
+    await terminal.reach(`${builds}: done`, '下一个: done')
+    equal(existsSync(join(terminal.folder, 'built')), true)
+  },
+
   async rest(stage) {
     const terminal = await stage.open()
     await terminal.add('忘了 [no-marker]', '问一句 [no-marker Shall I go on?]', '下一个')

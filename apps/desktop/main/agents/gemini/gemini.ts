@@ -17,7 +17,8 @@ export const gemini: Agent = {
   reports: {
     titles: [
       [/^◇\s+Ready\b/, 'ready'],
-      [/^✦\s+Working\b/, 'working'],
+      // some let it say what it thinks
+      [/^[✦⏲]/, 'working'],
       [/^✋\s+Action Required\b/, 'asking'],
     ],
   },

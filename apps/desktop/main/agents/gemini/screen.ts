@@ -14,7 +14,9 @@ export const screen: ScreenRules = {
     { upper: RULE, prompt, lower: RULE },
   ],
   placeholders: HINTS.flatMap((hint) => [`> ${hint}`, `* ${hint}`]),
-  work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/],
+  // the last one takes the first one's place once a command has printed nothing for some seconds
+  work: [/\(esc to cancel, \d+/, /^\s*│\s*[⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏] Waiting/, /^ ?! Shell awaiting/],
+  running: /^\s*│ [⊶⊷] /,
   cursor: '●',
   questions: [
     /│\s*●\s*\d+\.\s[\s\S]*Enter to select · ↑\/↓/,
