@@ -1,5 +1,6 @@
 import type { TaskQuote } from '@kelvaron/shared'
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { isComposed } from '../base/composed-key.ts'
 import { useStableCallback } from '../base/use-stable-callback.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
@@ -71,9 +72,8 @@ export function ComposeBox(props: ComposeBoxProps) {
         label="任务需求"
         placeholder="输入任务需求，Enter 提交（Shift+Enter 换行），粘贴图片自动附带…"
         onKeyDown={(event) => {
-          // While an input method composes, Enter takes over its text; 229 is how browsers mark such a key.
-          const isComposing = event.nativeEvent.isComposing || event.keyCode === 229
-          if (event.key !== 'Enter' || event.shiftKey || isComposing) return
+          // While an input method composes, Enter takes over its text.
+          if (event.key !== 'Enter' || event.shiftKey || isComposed(event.nativeEvent)) return
           event.preventDefault()
           send()
         }}

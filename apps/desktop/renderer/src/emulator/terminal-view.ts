@@ -4,6 +4,7 @@ import { isTerminalReport, NEW_LINE_KEY, TurnWriter } from '@kelvaron/shared'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import { copyText } from '../base/clipboard.ts'
+import { isComposed } from '../base/composed-key.ts'
 import { yieldTurn } from '../base/yield-turn.ts'
 import { blinkCursor } from './cursor-blink.ts'
 import { type ShownLine, shownLineIn } from './shown-line.ts'
@@ -28,9 +29,6 @@ const READABLE_CONTRAST = 4.5
 
 /** What Ctrl+V sends. */
 const PASTE_KEY = '\x16'
-
-/** The code of every key that an input method takes. */
-const COMPOSED_KEY = 229
 
 /** A held or bouncing key pastes once. */
 const PASTE_PAUSE_MS = 250
@@ -367,7 +365,7 @@ export class TerminalView {
       if (event.type === 'keypress') event.preventDefault()
       if (event.type !== 'keydown') return true
       // what an input method writes comes through the field; any other key meanwhile would send its letters as well
-      if (event.isComposing || event.keyCode === COMPOSED_KEY) return false
+      if (isComposed(event)) return false
       // an input method makes ， of a comma, which only the keypress tells; a Mac repeats a held letter without any
       const isSign = /^[^a-z\d\s]$/i.test(event.key)
       return !isSign || event.ctrlKey || event.altKey || event.metaKey

@@ -1,6 +1,7 @@
 import type { PermMode } from '@kelvaron/shared'
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { callBridge, useBridgeEvent } from '../base/bridge.ts'
+import { isComposed } from '../base/composed-key.ts'
 import { IDLE_CLOSE_OPTIONS } from '../base/idle-close.ts'
 import { plainName, shellExitText } from '../emulator/terminal-rules.ts'
 import { TerminalView } from '../emulator/terminal-view.ts'
@@ -173,7 +174,7 @@ export const TermPane = memo(function TermPane(props: TermPaneProps) {
         ref={body}
         onKeyDownCapture={({ nativeEvent }) => {
           // the task queue waits for whoever writes, also while an input method still has the letters
-          if (nativeEvent.isComposing || nativeEvent.keyCode === 229) store.typedInto(sessionId, '')
+          if (isComposed(nativeEvent)) store.typedInto(sessionId, '')
         }}
       />
     </section>
