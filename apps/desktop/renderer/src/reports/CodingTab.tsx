@@ -5,7 +5,7 @@ import { DayColumn } from './DayColumn.tsx'
 import { ProjectBrowser } from './ProjectBrowser.tsx'
 import { groupProjects, type Project } from './projects.ts'
 import type { ReportState, ReportStore } from './report-store.ts'
-import { unitKey } from './stats-shared.ts'
+import { projectName, unitKey } from './stats-shared.ts'
 
 interface CodingTabProps {
   readonly store: ReportStore
@@ -32,7 +32,7 @@ export function CodingTab({ store, state, units, news }: CodingTabProps) {
         onChoose={(key) => store.selectUnit(key)}
         onClear={setCleared}
       />
-      <section className="sides__main scroll" aria-label={chosen ? `${chosen.project || chosen.cwd} 的日报` : '日报'}>
+      <section className="sides__main scroll" aria-label={chosen ? `${projectName(chosen, units)} 的日报` : '日报'}>
         {news}
         {chosen ? (
           <DayColumn key={unitKey(chosen)} store={store} state={state} unit={chosen} />
