@@ -37,7 +37,7 @@ function frame(lines, cols, indent = '') {
   const room = cols - indent.length - 4
   return [
     `${indent}╭${rule(room + 2)}╮`,
-    ...lines.map((line) => `${indent}│ ${line.slice(0, room).padEnd(room)} │`),
+    ...lines.map((line) => `${indent}│ ${fill(wrap(line, room)[0], room)} │`),
     `${indent}╰${rule(room + 2)}╯`,
   ]
 }
@@ -378,12 +378,14 @@ export const LOOKS = {
     collapses: (text) => text.split('\n').length > 15,
     box: (cols, text, busy, cwd) => [
       busy ? `  ${BRAILLE[busy.frame % 10]} Working…` : '',
-      ` ╭${rule(cols - 4)}╮`,
-      ...text
-        .split('\n')
-        .flatMap((line) => wrap(line, cols - 8))
-        .map((line, i) => ` │ ${i ? ' ' : '>'} ${fill(line, cols - 8)} │`),
-      ` ╰${rule(cols - 4)}╯`,
+      ...frame(
+        text
+          .split('\n')
+          .flatMap((line) => wrap(line, cols - 8))
+          .map((line, i) => `${i ? ' ' : '>'} ${line}`),
+        cols - 1,
+        ' ',
+      ),
       ` k3  ${cwd}  master [±]`,
       'context: 1% (30/128k)'.padStart(cols - 1),
     ],
