@@ -54,6 +54,8 @@ export class IdleWatch {
   #isStarting = true
   #lastKeyAt = 0
   #boxAwaySince: number | undefined
+  /** The open panel came after the work, before any key, so it is the agent's own: it offers another model, or the like. */
+  #isOffer: boolean | undefined
   #lastTypedAt = 0
   #lastChangeAt: number
   #lastView: readonly string[] = []
@@ -207,9 +209,9 @@ export class IdleWatch {
     const asksInNewForm = this.#asksInNewForm()
     // a conversation that its user leafs through at work may hold old questions
     const mayAsk = this.#past.isNew || (this.#isAtWork && agent.word !== 'working')
-    // an offer, such as another model: nobody has pressed a key since it was at work
-    const isOffer = agent.hasPanel && !agent.isWorking && this.#lastKeyAt < this.#past.workedAt
-    this.#question.look((mayAsk && agent.asksItself) || asksInNewForm || isOffer)
+    if (!agent.hasPanel) this.#isOffer = undefined
+    else this.#isOffer ??= !agent.isWorking && this.#lastKeyAt < this.#past.workedAt
+    this.#question.look((mayAsk && agent.asksItself) || asksInNewForm || this.#isOffer === true)
     if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
     if (agent.isInTurn) return
     if (this.#task) {

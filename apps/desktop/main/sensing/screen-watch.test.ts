@@ -386,6 +386,22 @@ test.each([
   expect(said).toEqual(questions)
 })
 
+test('a panel that its user has opened while it worked is no offer either', async () => {
+  const said: string[] = []
+  const panel = '\x1b[2J\x1b[H  Select Model\r\n\r\n› 1. gpt-5\r\n  2. gpt-6\r\n\r\n  enter select · esc back'
+  watcher.onCliQuestion((_, question) => said.push(question))
+  print(`${report('state=working:app=codex')}${BUSY.replace('❯', '›')}`)
+  await wait(4)
+  watcher.noteUserInput('a', '/model\r')
+  for (let second = 0; second < 4; second++) {
+    print(panel)
+    await wait(1)
+  }
+  print(report('state=done:app=codex'))
+  await wait(5)
+  expect(said).toEqual([])
+})
+
 test('a question is told although its pane has got another size right before', async () => {
   const said: boolean[] = []
   watcher.onCliAsking((_, isAsking) => said.push(isAsking))
