@@ -1,6 +1,7 @@
 import { steadyNow } from '../kit/clock.ts'
 import { type BoxVisit, KEY_CHECK_MS, LOOK_MS } from './box-visit.ts'
 import type { PastedText } from './pasted-text.ts'
+import { isFromPrompt } from './task-prompt.ts'
 
 const ESCAPE = '\x1b'
 
@@ -8,9 +9,13 @@ const ESCAPE = '\x1b'
 const STOP_RETRIES = 2
 
 /** `text`: as long as it is on its way. */
-export function stopTask(visit: BoxVisit, taskId: string, text: PastedText | undefined): Promise<void> {
+export async function stopTask(visit: BoxVisit, taskId: string, text: PastedText | undefined): Promise<void> {
   const reason = `stops task ${taskId}`
-  return text?.presses === 0 ? takeBack(visit, text, reason) : stopAgent(visit, text, reason)
+  if (text?.presses === 0) return takeBack(visit, text, reason)
+  const { hasUnsentInput, boxText } = visit.agent
+  // the agent rests, as a build still runs, and its user has begun his next message
+  if (!text && hasUnsentInput && !isFromPrompt(boxText)) return
+  return stopAgent(visit, text, reason)
 }
 
 /**

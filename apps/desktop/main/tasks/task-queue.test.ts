@@ -927,6 +927,20 @@ describe('what the user does', () => {
     expect(list()).toEqual(['a:aborted', 'b:executing'])
   })
 
+  test('skip touches nothing that its user writes while the agent rests, as a build still runs', async () => {
+    const { queue, terminal, written } = started('a')
+    terminal(T, { hasWorked: true })
+    await vi.advanceTimersByTimeAsync(10_000)
+    terminal(T, { types: true, hasUnsentInput: true, boxText: 'half a message' })
+    written.length = 0
+    queue.taskQueueSkipCurrent(T)
+    await vi.advanceTimersByTimeAsync(180_000)
+    expect(written).toEqual([])
+    terminal(T, { types: true, hasUnsentInput: false, boxText: '', state: 'busy' })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(written).toEqual([])
+  })
+
   test('a paused queue finishes its task and starts none', async () => {
     const { queue, finish, list } = started('a', 'b')
     queue.taskQueuePause(T)
