@@ -38,6 +38,7 @@ export const COMMON_RULES: ScreenRules = {
   stopped: anyOf(all.map(({ stopped }) => stopped)),
   refused: anyOf(all.flatMap(({ refused }) => refused ?? [])),
   asked: anyOf(all.flatMap(({ asked }) => asked ?? [])),
+  unanswered: anyOf(all.flatMap(({ unanswered }) => unanswered ?? [])),
   failed: anyOf(all.map(({ failed }) => failed)),
 }
 

@@ -45,8 +45,10 @@ export interface ScreenRules {
   readonly stopped: RegExp
   /** Stands in several lines above its last message when it has gone on without what its user refused. */
   readonly refused?: RegExp
-  /** A question that it has asked beside its work, without waiting for the answer. */
+  /** The newest `question` that it has put to its user beside its work, without waiting for the answer. */
   readonly asked?: RegExp
+  /** The `count` of those that he hasn't answered, above its input box. */
+  readonly unanswered?: RegExp
   /** A message that tells of a failure, with its `reason`. */
   readonly failed: RegExp
 }

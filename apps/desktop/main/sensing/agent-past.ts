@@ -17,6 +17,8 @@ export class AgentPast {
   answeredAt = Number.NEGATIVE_INFINITY
   /** Whether he has refused a part of the task. `old`: of the one before, whose end still stands on the screen. */
   refusal: 'none' | 'old' | 'seen' = 'none'
+  /** How many questions beside its work its user has yet to answer, or had when its turn ended. */
+  unanswered = 0
   /** A shell took pastes here, so a program that doesn't is still loading. */
   hadPastes = false
   pastesEndedAt = Number.NEGATIVE_INFINITY

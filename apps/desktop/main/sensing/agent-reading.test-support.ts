@@ -32,6 +32,8 @@ const atRest: AgentReading = {
   asksItself: false,
   waitsForAnswer: false,
   hasPanel: false,
+  asksBeside: false,
+  hasAsked: false,
   isInTurn: false,
   hasInputBox: true,
   boxText: '',

@@ -257,9 +257,20 @@ export class AgentView {
     return this.hasPrompt || this.#question.isOpen
   }
 
+  /** It has put a question to its user beside its work, and he hasn't answered. Its turn may have ended since. */
+  get hasAsked(): boolean {
+    return this.#past.unanswered > 0
+  }
+
+  /** He still can, while it works on. */
+  get asksBeside(): boolean {
+    return this.hasAsked && this.state === 'busy'
+  }
+
   /** Its turn isn't over. */
   get isInTurn(): boolean {
-    return this.isWorking || this.asksItself
+    // a question beside its work hides every sign of that once its user has opened it
+    return this.isWorking || this.asksItself || (this.asksBeside && this.hasPanel)
   }
 
   /** Its input box is known, so what stands in there is certain. */

@@ -1,4 +1,4 @@
-import { type CliIdleState, type CliKind, stripControlSequences } from '@kelvaron/shared'
+import { type CliIdleState, type CliKind, collapseSpace, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../kit/clock.ts'
 import { logOf } from '../kit/log.ts'
 import { TAKES_PASTES } from '../terminals/typed-line.ts'
@@ -33,6 +33,8 @@ export interface AgentEvents {
   /** The agent went from working to waiting; the round's text is there. */
   roundEnded(sessionId: string): void
   taskDone(sessionId: string, taskId: string, hasMarker: boolean): void
+  /** Of the questions beside its work one has come, with its text, or gone. */
+  asidesChanged(sessionId: string, question?: string): void
 }
 
 /** Tells whether the agent of one terminal works or waits, and when its queued task has ended. */
@@ -277,6 +279,19 @@ export class IdleWatch {
     else this.#task?.noteBusy()
     if (this.#past.state === 'idle' && agent.isLoading) this.#isStarting = true
     this.#setState('busy')
+    if (agent.isWorking && agent.hasInputBox) this.#lookForAsides()
+  }
+
+  /** Whatever takes the place of its input box hides them. */
+  #lookForAsides(): void {
+    const { asked, unanswered } = this.#inFront.rules
+    const screen = this.#screen.view().join('\n')
+    const count = Number(unanswered?.exec(screen)?.groups?.count ?? 0)
+    const before = this.#past.unanswered
+    if (count === before) return
+    this.#past.unanswered = count
+    const question = collapseSpace(asked?.exec(screen)?.groups?.question ?? '')
+    this.#events.asidesChanged(this.#sessionId, count > before ? question : undefined)
   }
 
   #noteWork(): void {
@@ -333,8 +348,10 @@ export class IdleWatch {
     const before = this.#past.state
     if (state === before) return
     this.#past.state = state
+    if (state === 'busy') this.#past.unanswered = 0
     this.#events.stateChanged(this.#sessionId, state)
     if (state !== 'idle') return
+    if (this.#past.unanswered > 0) this.#events.asidesChanged(this.#sessionId)
     const wasStarting = this.#isStarting
     this.#isStarting = false
     if (before !== 'busy') return

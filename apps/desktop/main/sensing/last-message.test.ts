@@ -41,7 +41,6 @@ test.each([
     { wasStopped: true },
   ],
   ['claude', ['∷ Please run /login · API Error: 401 no'], { failure: 'Please run /login · API Error: 401 no' }],
-  ['codex', ['? Which size?', '  • S', '  • L', '', '• Done.'], { text: 'Done.', hasAsked: true }],
   ['codex', ['• Ran ls', '  └ a', '', '• Done.', '', '  Worked for 5s • 06:42'], { text: 'Done.' }],
   ['codex', ['• I will', '', '■ Conversation interrupted - use /feedback'], { wasStopped: true }],
   ['codex', ['■ We’re currently experiencing high demand'], { failure: 'We’re currently experiencing high demand' }],

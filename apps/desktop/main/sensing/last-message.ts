@@ -7,8 +7,6 @@ export interface LastMessage {
   readonly wasStopped: boolean
   /** The agent has gone on without what its user refused. */
   readonly wasRefused?: true
-  /** It has put a question to its user, and has worked on without the answer. */
-  readonly hasAsked?: true
   /** Why the agent has failed. */
   readonly failure?: string
 }
@@ -32,14 +30,12 @@ export function lastMessage(
   const end = above.findLastIndex((line) => line.trim() !== '' && !rules.afterMessage.test(line))
   const shown = above.slice(start, end + 1)
   const message = shown.join('\n')
-  const turn = above.slice(sent + 1).join('\n')
-  const wasRefused = rules.refused?.test(turn) ?? false
+  const wasRefused = rules.refused?.test(above.slice(sent + 1).join('\n')) ?? false
   const failure = rules.failed.exec(message)?.groups?.reason
   return {
     text: withoutSign(shown, rules.message),
     wasStopped: rules.stopped.test(message) || wasRefused,
     ...(wasRefused && { wasRefused }),
-    ...(rules.asked?.test(turn) && { hasAsked: true }),
     // the words of a server stand in its own record
     ...(failure !== undefined && { failure: /"(?:message|detail)":\s*"([^"]+)"/.exec(failure)?.[1] ?? failure.trim() }),
   }

@@ -74,6 +74,7 @@ async function replay(name: string, withReports: boolean) {
         panel: watcher.agent('a').hasPanel,
         text: watcher.agent('a').hasUnsentInput,
         shell: watcher.agent('a').isAtShell,
+        beside: watcher.agent('a').hasAsked,
       }
       marks[data] = [...seen, ...Object.entries(flags).flatMap(([flag, isSet]) => (isSet ? [flag] : []))].join(' ')
     }
@@ -110,6 +111,7 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   quota: ['busy asks', 'idle'],
   limit: ['busy', 'idle'],
   silent: ['busy', 'busy', 'idle', 'busy asks', 'busy', 'idle'],
+  beside: [`${asks} beside`, 'busy beside', 'busy panel beside', 'busy', 'idle', 'idle beside'],
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 
   // it wants to know the account as well
@@ -135,10 +137,11 @@ const unfinished: Readonly<Record<string, readonly string[]>> = {
 const failed: Readonly<Record<string, string>> = { fail: 'scripted failure', quota: 'scripted failure', limit: 'limit' }
 
 /** What has stood long enough to call somebody. */
-const asked: Readonly<Record<string, string>> = {
-  question: 'Which colour do you want?',
-  silent: 'Go on?',
-  'gemini-first': 'Do you trust the files in this folder?',
+const asked: Readonly<Record<string, readonly string[]>> = {
+  question: ['Which colour do you want?'],
+  silent: ['Go on?'],
+  beside: ['Which size do you want?', 'Which colour do you want?'],
+  'gemini-first': ['Do you trust the files in this folder?'],
 }
 
 describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', '')))('%s', (name) => {
@@ -171,10 +174,10 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
         expect.stringMatching(/rm hello\.txt/),
         expect.stringMatching(/notes/),
       ])
-    } else expect(prompts).toEqual([])
+    } else expect(prompts).toEqual(scene === 'beside' ? [expect.stringMatching(/touch hello\.txt/)] : [])
     if (withReports) {
-      const question = asked[name] ?? asked[scene]
-      expect(questions).toEqual(question ? [expect.stringContaining(question)] : [])
+      const texts = asked[name] ?? asked[scene] ?? []
+      expect(questions).toEqual(texts.map((text) => expect.stringContaining(text)))
     }
     // without an answer Claude Code doesn't report its state
     if (withReports && name.startsWith('claude')) expect(replies[0]).toMatch(/^\x1b\]7501;\?:states=idle,working,/)

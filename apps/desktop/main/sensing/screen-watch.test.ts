@@ -402,6 +402,21 @@ test('a panel that its user has opened while it worked is no offer either', asyn
   expect(said).toEqual([])
 })
 
+test('a question beside the work is told once, and its user may think about it for as long as he wants', async () => {
+  const said: string[] = []
+  watcher.onCliQuestion((_, question) => said.push(question))
+  const asks = '\x1b[2J\x1b[H? What is its name?\r\n\r\n• I go on.\r\n\r\n• Queued follow-up inputs\r\n'
+  const waiting = `${asks}  ? 1 question\r\n    shift+← to answer\r\n\r\n${RULE}\r\n› \r\n${RULE}\r\n  esc to interrupt`
+  const opened = `${asks}\r\n  What is its name?\r\n\r\n  Type your answer\r\n\r\n  enter submit   ^] skip   shift+→ main prompt`
+  watcher.armCliTask('a', TASK, 'codex')
+  for (const screen of [waiting, opened, waiting]) {
+    if (screen === opened) watcher.noteUserInput('a', '\x1b[1;2D')
+    print(`${report('state=working:app=codex')}${screen}`)
+    await wait(screen === opened ? 120 : 4)
+    expect([said, watcher.agent('a').asksBeside, isDone()]).toEqual([['What is its name?'], true, false])
+  }
+})
+
 test('a question is told although its pane has got another size right before', async () => {
   const said: boolean[] = []
   watcher.onCliAsking((_, isAsking) => said.push(isAsking))

@@ -65,6 +65,10 @@ export class ScreenWatcher implements Sensing {
     stateChanged: (sessionId, state) => this.#stateListeners.emit(sessionId, state),
     roundEnded: (sessionId) => this.#roundListeners.emit(sessionId),
     taskDone: (sessionId, taskId, hasMarker) => this.#tellConsumer(sessionId, taskId, hasMarker),
+    asidesChanged: (sessionId, question) => {
+      this.#askingListeners.emit(sessionId, this.agent(sessionId).asksBeside)
+      if (question !== undefined) this.#questionListeners.emit(sessionId, question)
+    },
   }
   /** What there is to say of a terminal that has printed nothing, or has ended. */
   readonly #nobody: AgentView
@@ -247,7 +251,7 @@ export class ScreenWatcher implements Sensing {
     }
     const onGone = (promptId: string) => {
       this.#goneListeners.emit(sessionId, promptId)
-      this.#askingListeners.emit(sessionId, false)
+      this.#askingListeners.emit(sessionId, agent.asksBeside)
     }
     const reports = new AgentReports()
     const terminal = () => this.#terminalOf(sessionId)
@@ -263,7 +267,7 @@ export class ScreenWatcher implements Sensing {
       onGone,
     })
     const onQuestion = (isOpen: boolean) => {
-      this.#askingListeners.emit(sessionId, isOpen)
+      this.#askingListeners.emit(sessionId, isOpen || agent.asksBeside)
       if (isOpen) this.#questionListeners.emit(sessionId, reports.question || questionAbove(screen.view()))
     }
     const hooksInstalled = (agent: CliKind | undefined) => this.#hooksInstalled(agent)

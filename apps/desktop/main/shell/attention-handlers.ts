@@ -33,7 +33,7 @@ export function attentionHandlers(deps: AttentionHandlersDeps): Handlers<'attent
       const isTyping = steadyNow() - terminal.lastUserStdinAt < TYPING_SHOWS_MS
       return {
         state: agent.state,
-        isAsking: agent.waitsForAnswer,
+        isAsking: agent.waitsForAnswer || agent.asksBeside,
         isGone: terminal.kind === undefined || hasNoAgent(agent),
         mayEnd: isInFront && agent.isAtRest && agent.leftRunning === '' && !isTyping,
       }

@@ -35,7 +35,6 @@ export interface StageTerminal extends Partial<TerminalSessionInfo>, Partial<Age
   /** Letters that he hasn't sent. */
   typedText?: string
   output?: string
-  hasAsked?: true
 }
 
 export function queueStage(storePath = '', eventFolder = '') {
@@ -113,7 +112,7 @@ export function queueStage(storePath = '', eventFolder = '') {
   const sensing: QueueSensing = {
     agent: (sessionId) => {
       const said: StageTerminal = open.get(sessionId) ?? {}
-      const { output = '', hasAsked, waitsForAnswer = false, isAtShell = false } = said
+      const { output = '', waitsForAnswer = false, isAtShell = false } = said
       return agentReading({
         state: 'unknown',
         presence: isAtShell ? 'gone' : 'there',
@@ -122,7 +121,7 @@ export function queueStage(storePath = '', eventFolder = '') {
         hasDialog: waitsForAnswer,
         ...said,
         isAtRest: !waitsForAnswer && !said.hasDialog && !said.hasUnsentInput && said.state !== 'busy',
-        lastMessage: { text: output, wasStopped: false, ...(hasAsked && { hasAsked }) },
+        lastMessage: { text: output, wasStopped: false },
         tail: () => output,
         isNotInstalled: saysNotInstalled(output),
         isBackAtPrompt: repeatsPrompt(output),

@@ -52,7 +52,7 @@ export function whyUnfinished(agent: AgentReading, answer: AgentAnswer, since: n
   if (agent.wasStopped) return STOPPED
   const { failure } = agent
   if (failure === undefined) {
-    if (agent.lastMessage.hasAsked || QUESTION.test(answer.text)) return ASKS_PLAINLY
+    if (agent.hasAsked || QUESTION.test(answer.text)) return ASKS_PLAINLY
     return agent.hasWorkedSince(since) ? undefined : NEVER_AT_WORK
   }
   // some put a sign before it

@@ -410,7 +410,8 @@ export class TaskPump {
   #showWait(state: TaskQueueState, task: TaskItem): void {
     const { sessionId } = state
     const { autoGraceUntil, taskBegunAt } = this.#table.runtime(sessionId)
-    const isAsked = this.#sensing.agent(sessionId).waitsForAnswer
+    const { waitsForAnswer, asksBeside } = this.#sensing.agent(sessionId)
+    const isAsked = waitsForAnswer || asksBeside
     const now = steadyNow()
     if (isAsked && (now < autoGraceUntil || now - taskBegunAt < PERMISSION_GRACE_MS)) return
     const status = isAsked ? 'needs_review' : 'executing'

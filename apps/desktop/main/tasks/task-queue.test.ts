@@ -381,6 +381,19 @@ describe('feeding', () => {
     expect(told()).toMatchObject({ status: 'paused', blockedReason: 'manual', waitsFor: 'resume' })
   })
 
+  test('shows that its agent has asked something beside the work, for which nothing waits', async () => {
+    const { queue, terminal, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(2000)
+    for (const [asksBeside, status] of [
+      [true, 'needs_review'],
+      [false, 'executing'],
+    ] as const) {
+      terminal(T, { asksBeside, boxText: 'and th' })
+      await vi.advanceTimersByTimeAsync(1000)
+      expect([list(), queue.taskQueueGet(T).waitsFor]).toEqual([[`a:${status}`, 'b:queued'], undefined])
+    }
+  })
+
   test('shows that a running task waits for permission, unless prompts are answered automatically', async () => {
     const { queue, terminal, prompt, list } = started('a')
     await vi.advanceTimersByTimeAsync(2000)

@@ -110,7 +110,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
       choosing: 'codex --no-daemon --enable default_mode_request_user_input',
       telling: 'codex',
     },
-    ready: /gpt-5 default/,
+    ready: /gpt-\S+ default/i,
     panels: ['/model', '/status', '/diff', '/mcp', '/permissions'],
     basePath: '/v1',
     continuing: 'codex resume --last',

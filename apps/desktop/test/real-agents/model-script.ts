@@ -118,6 +118,12 @@ function choice(value: string) {
   const options = answers.split('/').map((label) => ({ label, description: `the answer ${label}` }))
   return { header: 'Choice', question, options }
 }
+/** Codex asks only for commands that leave its sandbox. */
+const escalated = (cmd: string) => ({
+  cmd,
+  sandbox_permissions: 'require_escalated',
+  justification: 'May I run this outside the sandbox?',
+})
 const CONTENT = 'hello\nworld\n'
 const patchOf = (file: string) => `*** Begin Patch\n*** Add File: ${file}\n+hello\n+world\n*** End Patch\n`
 
@@ -131,12 +137,9 @@ const TOOLS: Readonly<Record<string, Readonly<Record<string, Tool>>>> = {
   run: {
     Bash: (command) => ({ command, description: 'Run the requested command' }),
     run_shell_command: (command) => ({ command, description: 'Run the requested command' }),
-    // Codex asks only for commands that leave its sandbox
-    exec_command: (cmd) => ({
-      cmd,
-      sandbox_permissions: 'require_escalated',
-      justification: 'May I run this outside the sandbox?',
-    }),
+    exec_command: escalated,
+    // its newer models write programs that call the others
+    exec: (cmd) => `await tools.exec_command(${JSON.stringify(escalated(cmd))})`,
   },
   write: {
     Write: (file, tools) => ({ [isKimi(tools) ? 'path' : 'file_path']: file, content: CONTENT }),
@@ -150,6 +153,11 @@ const TOOLS: Readonly<Record<string, Readonly<Record<string, Tool>>>> = {
     }),
     ask_user: (value) => ({ questions: [{ ...choice(value), type: 'choice' }] }),
     request_user_input: (value) => ({ questions: [{ ...choice(value), id: 'choice' }] }),
+    // beside its work
+    request_user_input_async: (value) => {
+      const { question: title, options } = choice(value)
+      return { questions: [{ title, options: options.map(({ label }) => label) }] }
+    },
   },
 }
 

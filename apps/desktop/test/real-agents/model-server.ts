@@ -120,6 +120,7 @@ interface Message {
   readonly role?: string
   readonly type?: string
   readonly content?: string | readonly TextPart[]
+  readonly tools?: readonly ResponsesTool[]
 }
 const partsOf = ({ content = [] }: Message) => (typeof content === 'string' ? [content] : content)
 const textOf = (part: TextPart) => (typeof part === 'string' ? part : (part.text ?? ''))
@@ -184,14 +185,15 @@ interface MessagesRequest {
 
 const responses: Form = {
   read({ input, tools = [], text }: ResponsesRequest) {
-    const items = typeof input === 'string' ? [{ role: 'user', content: input }] : input
-    const parts = items.flatMap((item: Message): Part[] => {
+    const items: readonly Message[] = typeof input === 'string' ? [{ role: 'user', content: input }] : input
+    const parts = items.flatMap((item): Part[] => {
       if (item.type?.endsWith('_call_output')) return [TOOL_RESULT]
       return item.role === 'user' ? partsOf(item).map(textOf) : []
     })
     return {
       ...newestPrompt(parts),
-      tools: tools.flatMap((tool) => (tool.tools ?? [tool]).map(({ name, type }) => name ?? type ?? '')),
+      // for its newer models Codex has them among its messages
+      tools: [...tools, ...items.flatMap((item) => item.tools ?? [])].flatMap(namesOf),
       schema: text?.format?.schema,
     }
   },
@@ -229,13 +231,15 @@ const responses: Form = {
 
 interface ResponsesRequest {
   readonly input: string | readonly Message[]
-  readonly tools?: readonly (ResponsesTool & { readonly tools?: readonly ResponsesTool[] })[]
+  readonly tools?: readonly ResponsesTool[]
   readonly text?: { readonly format?: { readonly schema?: Schema } }
 }
 interface ResponsesTool {
   readonly name?: string
   readonly type?: string
+  readonly tools?: readonly ResponsesTool[]
 }
+const namesOf = ({ name, type, tools }: ResponsesTool): string[] => tools?.flatMap(namesOf) ?? [name ?? type ?? '']
 
 const gemini: Form = {
   read({ contents, tools = [], generationConfig = {} }: GeminiRequest) {

@@ -32,6 +32,11 @@ const INTERRUPT = '\x03'
 /** Claude Code as a subscription's user has it: only there do limits end by themselves. */
 export const SUBSCRIBED = 'env -u ANTHROPIC_API_KEY CLAUDE_CODE_OAUTH_TOKEN=made-up claude'
 
+/** Codex with a model that asks beside its work. */
+export const ASKING_BESIDE = 'codex --no-daemon --model gpt-6.3-astra'
+/** Leads to such a question. */
+export const SHIFT_LEFT = '\x1b[1;2D'
+
 const NARROW = [36, 24] as const
 
 /** As Pelora pastes a task. */
@@ -238,6 +243,30 @@ export function recordedScenes(
           ['press', ESCAPE],
           ['wait', 2],
           ['mark', 'waits no longer'],
+        ],
+      },
+    }),
+    ...(kind === 'codex' && {
+      beside: {
+        steps: [
+          ['start', ASKING_BESIDE],
+          ['say', 'go on [question Which size do you want? Small/Large] [run touch hello.txt] [slow 12]'],
+          ['wait', 4],
+          ['mark', 'asks for permission as well'],
+          ['press', 'y'],
+          ['wait', 4],
+          ['mark', 'works on'],
+          ['press', SHIFT_LEFT],
+          ['wait', 2],
+          ['mark', 'its answers'],
+          ['press', ENTER],
+          ['wait', 2],
+          ['mark', 'answered'],
+          ['answered'],
+          ['mark', 'end of the turn'],
+          ['say', 'go on [question Which colour do you want? Red/Blue] [slow 5]'],
+          ['answered'],
+          ['mark', 'end without an answer'],
         ],
       },
     }),

@@ -9,7 +9,7 @@ import { buildTaskPrompt } from '../../main/tasks/task-prompt.ts'
 import { waitFor } from '../support/wait-for.ts'
 import { haltProgramsIn, makeProject } from './home.ts'
 import type { ModelServer } from './model-server.ts'
-import { SUBSCRIBED } from './recorded-scenes.ts'
+import { ASKING_BESIDE, SHIFT_LEFT, SUBSCRIBED } from './recorded-scenes.ts'
 import { TASK_TEXTS } from './task-texts.ts'
 import { type TrialStage, TrialTerminal } from './trial-stage.ts'
 
@@ -227,6 +227,30 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(await Promise.all(terminals.map((terminal) => terminal.tasks())).then((all) => all.flat()), [
       ...terminals.map((_, index) => `建文件 [run touch ${index}.txt]: needs_review`),
     ])
+  },
+
+  /** Codex asks something and works on: its user, who is elsewhere, hears of it once, and no queue is stuck. */
+  async beside(stage) {
+    if (stage.kind !== 'codex') return
+    const terminal = await stage.open('known', ASKING_BESIDE)
+    await (await stage.main()).evaluate(() => window.kelvaron.hideMainWindow())
+    const answered = '整理笔记 [question Which size do you want? Small/Large] [run touch 1.txt] [slow 30] [no-marker]'
+    const left = '写说明 [question Which colour do you want? Red/Blue] [slow 5] [no-marker]'
+    await terminal.add(answered, left, '下一个')
+    await allow(stage, 'touch 1.txt')
+    const isShown = async () => {
+      const { items, waitsFor } = await terminal.queue()
+      return items[0]?.status === 'needs_review' && waitsFor === undefined
+    }
+    await waitFor(isShown, 'the question beside the work')
+    await terminal.press(SHIFT_LEFT, '\r')
+    await terminal.reach(`${answered}: executing`, `${left}: queued`, '下一个: queued')
+    await terminal.reach(`${answered}: done`, `${left}: aborted`, '下一个: queued')
+    const heard = (await stage.app.notifications()).filter(({ title }) => title.endsWith('等你选择'))
+    deepEqual(
+      heard.map(({ body }) => body),
+      ['Which size do you want?', 'Which colour do you want?'],
+    )
   },
 
   /** Only its own provider checks an agent's commands for it: with another one it asks, and its menu begins with the no. */

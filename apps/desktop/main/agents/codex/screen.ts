@@ -20,8 +20,10 @@ export const screen: ScreenRules = {
     /^ {3}r retry {3}f fork\b/m,
   ],
   choice: /entertosubmitanswer/,
-  asked: /(?:^|\n)\? \S/,
-  panels: [/\benter select · esc back\b/, /· esc close\s*$/m],
+  asked: /^(?:[\s\S]*\n)?\? (?<question>\S.*(?:\n {2}\S.*)*)/,
+  unanswered: /\n {2}\? (?<count>\d+) questions?\b/,
+  // the last one: a question beside its work, which its user has opened
+  panels: [/\benter select · esc back\b/, /· esc close\s*$/m, /\^\] skip\b/],
   sidePanel: /│ esc close · |^ {2}(?:Browsing transcript · |reverse-i-search:)/,
   prompts: [
     {
