@@ -69,7 +69,9 @@ describe('what is typed into a login', () => {
       'the password after a code, and after the password of a server on the way',
       { password },
       [
-        { print: '(me@h) Verification code: ' },
+        { print: '(me@h) Passcode or option (1-2): ' },
+        { userTypes: true },
+        { print: '1' },
         { userTypes: true },
         { print: "\r\nme@way's password: " },
         { userTypes: true },

@@ -13,10 +13,10 @@ const PASSWORD_QUESTION = /[Pp]assword\s*[:：][^\S\n]*$/
 const PASSPHRASE_QUESTION = /[Pp]assphrase for [^\n]*[:：][^\S\n]*$/
 /** plink's question at the first connection to a host. It is not asked for a host whose key has changed. */
 const HOST_KEY_QUESTION = /Store key in cache\?[^\n]*$/
-/** OpenSSH's question at the first connection to a host, and how it asks again. The answer is seen behind it. */
-const TRUST_QUESTION = /(?:continue connecting \([^)]*\)\?|Please type 'yes'[^\n:]*:)[^\n]*$/
 /** A login that waits for a password, a code or a yes; whatever is typed now is taken for the answer. */
 const OPEN_QUESTION = /(?:[:：?？]|\(y\/n[^\n]*\))\s*$/
+/** Some questions show what is typed: whether a new host is trusted, how a login is to be confirmed. */
+const HALF_ANSWERED = /[:：?？] [^\n]*$/
 
 /**
  * OpenSSH mostly says whose password it wants: `me@web's password:`, `(me@web) Password:`. The account may hold an `@`
@@ -80,7 +80,7 @@ export class SshLogin {
    * password of a server on the way: then its own question is still to come.
    */
   userTyped(): void {
-    if (!TRUST_QUESTION.test(this.#tail) && !OPEN_QUESTION.test(this.#tail)) this.#stopAnswering()
+    if (!OPEN_QUESTION.test(this.#tail) && !HALF_ANSWERED.test(this.#tail)) this.#stopAnswering()
     // an answer begun by hand is also ended by hand
     clearTimeout(this.#answering)
     this.#answering = undefined
