@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { TestVendor } from '../main/providers/vendor.test-support.ts'
 import type { AppWindow } from './support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
+import { canServe, RealServer } from './support/real-server/real-server.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** Prints for a while, asks the terminal where its cursor is, then writes down whatever it is sent. */
@@ -329,6 +330,28 @@ test('a terminal saved as a session opens again with one click', async () => {
   await page.click('第六个')
   await shows('six> ')
   expect((await tabs()).at(-1)).toBe('第六个*')
+})
+
+test.skipIf(!canServe('rhel'))('a login says that its line is dead, and begins anew in its tab', async () => {
+  const server = await RealServer.start()
+  onTestFinished(() => server.stop())
+  const { user, port, keyPath, line, clientPath } = await server.account('rhel')
+  // four seconds are two minutes
+  const client = `PATH='${clientPath()}' exec ssh -i ${keyPath} "\${@/Interval=30/Interval=1}"`
+  writeFileSync(join(folder, 'ssh'), `#!/bin/bash\n${client}\n`, { mode: 0o755 })
+  onTestFinished(() => rmSync(join(folder, 'ssh')))
+  const login = { kind: 'ssh', meta: { host: '127.0.0.1', port, user }, label: '服务器' } as const
+  await page.evaluate((login) => window.kelvaron.shellSpawn('', login), login)
+  await page.click('服务器')
+  await shows(']# ')
+  const open = await tabs()
+  line.die()
+  await shows('not responding')
+  await page.press('Enter')
+  await waitFor(async () => !(await screen()).includes('not responding'), 'a new terminal')
+  await shows(']# ')
+  expect(await tabs()).toEqual(open)
+  await page.click('.pane:not([hidden]) [aria-label="关闭"]')
 })
 
 test('after its menu and a new name the terminal has the keyboard again', async () => {

@@ -77,7 +77,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
     if (cwd && !isFolder(cwd)) return { sessionId: '', cwd: '', error: `目录不存在：${cwd}` }
     try {
       const meta = await openSavedPassword(host, request)
-      const program = terminals.resolveSpawnShell({ ...request, cwd, meta })
+      const program = await terminals.resolveSpawnShell({ ...request, cwd, meta })
       const projectId =
         request.projectId || projects.deriveProjectId(cwd, request.kind, meta?.cmd, request.presetId, request.label)
       const answer = terminals.shellStreamSpawn(from, cwd, {

@@ -42,7 +42,7 @@ import {
   type Session,
   SessionTable,
 } from './session-table.ts'
-import { resolveSpawnShell, type SpawnProgram, type SshClients } from './spawn-shell.ts'
+import { noticingDeadLine, resolveSpawnShell, type SpawnProgram, type SshClients } from './spawn-shell.ts'
 import { StallWatchdog } from './stall-watchdog.ts'
 import { type SessionSurroundings, startSession } from './start-session.ts'
 import { TaskLabels } from './task-labels.ts'
@@ -138,13 +138,13 @@ export class ShellBridge implements Terminals {
 
   // Start
 
-  resolveSpawnShell(request: TerminalSpawnRequest): SpawnProgram {
-    return resolveSpawnShell(request, this.#options.sshClients)
+  async resolveSpawnShell(request: TerminalSpawnRequest): Promise<SpawnProgram> {
+    return noticingDeadLine(resolveSpawnShell(request, this.#options.sshClients))
   }
 
   spawnFromRequest(owner: TerminalOwner, request: TerminalSpawnRequest): TerminalSpawnAnswer {
     const { cwd = '', doneNotify: _doneNotify, hidden: _hidden, sshPasswordEnc: _protected, ...options } = request
-    return this.shellStreamSpawn(owner, cwd, { ...options, ...this.resolveSpawnShell(request) })
+    return this.shellStreamSpawn(owner, cwd, { ...options, ...resolveSpawnShell(request, this.#options.sshClients) })
   }
 
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {

@@ -1,8 +1,15 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { platformShell, resolveSpawnShell, type ShellRequest, type SshClients } from './spawn-shell.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { findProgram } from '../../test/support/find-program.ts'
+import {
+  noticingDeadLine,
+  platformShell,
+  resolveSpawnShell,
+  type ShellRequest,
+  type SshClients,
+} from './spawn-shell.ts'
 
 const both = { openSsh: () => 'ssh', plink: () => 'plink.exe' }
 const onlyOpenSsh = { openSsh: () => 'ssh', plink: () => undefined }
@@ -36,6 +43,21 @@ test.each<[ShellRequest, string]>([
   [{ kind: 'ssh', meta: { host: 'ssh -L 80:b:80 web' } }, '主机只填名称或地址'],
 ])('%j is refused', (request, message) => {
   expect(() => resolveSpawnShell(request, both)).toThrow(message)
+})
+
+test.skipIf(!findProgram('ssh')).each([
+  ['nothing', '', ['-o', 'ServerAliveInterval=30']],
+  ['an interval for another host', 'Host other\n  ServerAliveInterval 5\n', ['-o', 'ServerAliveInterval=30']],
+  ['an interval for all', 'ServerAliveInterval 300\n', []],
+])('a login notices a dead line, with %s in its user’s own settings', async (_name, settings, added) => {
+  const folder = mkdtempSync(join(tmpdir(), 'spawn-shell-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  writeFileSync(join(folder, 'config'), settings)
+  const shellArgs = ['-F', join(folder, 'config'), 'web']
+  expect(await noticingDeadLine({ shellBin: 'ssh', shellArgs })).toEqual({
+    shellBin: 'ssh',
+    shellArgs: [...added, ...shellArgs],
+  })
 })
 
 test('a chosen program on Windows gets no arguments of the shell', () => {

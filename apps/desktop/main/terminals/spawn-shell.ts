@@ -1,12 +1,17 @@
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { SSH_PORT } from '@kelvaron/shared'
+import { withOwnHandles } from '../kit/own-handles.ts'
 import type { TerminalMeta } from './session-table.ts'
 
 const ALLOWED_PROGRAMS = new Set(['ssh', 'ssh.exe', 'plink', 'plink.exe', 'scp', 'scp.exe'])
 const LOOKUP_TIMEOUT_MS = 5000
+/** The user's settings may run anything first, such as a login in the browser. */
+const SETTINGS_TIMEOUT_MS = 3000
+/** ssh gives a line up when four of these have passed without a word: most changes of the network take less. */
+const ALIVE_SECONDS = 30
 
 export interface SpawnProgram {
   readonly shellBin?: string
@@ -44,6 +49,24 @@ export function resolveSpawnShell(request: ShellRequest, clients: SshClients): S
 
 function clientWith(shellBin: string | undefined, shellArgs: string[]): SpawnProgram | undefined {
   return shellBin ? { shellBin, shellArgs } : undefined
+}
+
+/**
+ * A terminal whose line is dead would stand still for ever. Whoever has an interval in his own settings keeps that: ssh
+ * would prefer what it is told here. plink has neither the question nor the option.
+ */
+export async function noticingDeadLine(program: SpawnProgram): Promise<SpawnProgram> {
+  const { shellBin, shellArgs = [] } = program
+  const isUnset = shellBin && /^serveraliveinterval 0$/m.test(await sshSettings(shellBin, shellArgs))
+  return isUnset ? { shellBin, shellArgs: ['-o', `ServerAliveInterval=${ALIVE_SECONDS}`, ...shellArgs] } : program
+}
+
+/** What holds for a login by the user's own settings, a line for each. */
+export function sshSettings(client: string, args: readonly string[]): Promise<string> {
+  const options = { encoding: 'utf8', timeout: SETTINGS_TIMEOUT_MS, windowsHide: true } as const
+  return new Promise((resolve) => {
+    execFile(...withOwnHandles(client, ['-G', ...args]), options, (_error, output) => resolve(output))
+  })
 }
 
 /** Who logs in where, as SSH clients are told. Fails with a text for the user. */

@@ -1,9 +1,7 @@
-import { execFile } from 'node:child_process'
 import { REMOTE_PROMPT, stripControlSequences } from '@kelvaron/shared'
 import { logOf } from '../kit/log.ts'
-import { withOwnHandles } from '../kit/own-handles.ts'
 import type { KeyReading } from './key-reading.ts'
-import { findOpenSsh } from './spawn-shell.ts'
+import { findOpenSsh, sshSettings } from './spawn-shell.ts'
 
 const log = logOf('Shell')
 
@@ -150,11 +148,7 @@ export class SshLogin {
 }
 
 /** What the user's own SSH settings call a host. */
-function realNames(host: string): Promise<string[]> {
-  return new Promise((resolve) => {
-    const options = { encoding: 'utf8', windowsHide: true } as const
-    execFile(...withOwnHandles(findOpenSsh('ssh') ?? 'ssh', ['-G', host]), options, (_error, output) =>
-      resolve([...output.matchAll(/^(?:hostname|hostkeyalias) (.*)$/gm)].map(([, name = '']) => name.toLowerCase())),
-    )
-  })
+async function realNames(host: string): Promise<string[]> {
+  const settings = await sshSettings(findOpenSsh('ssh') ?? 'ssh', [host])
+  return [...settings.matchAll(/^(?:hostname|hostkeyalias) (.*)$/gm)].map(([, name = '']) => name.toLowerCase())
 }

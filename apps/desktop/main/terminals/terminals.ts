@@ -175,7 +175,7 @@ export interface Terminals {
   readonly termChangedSubscribers: Listeners<[]>
   readonly termEndedSubscribers: Listeners<[]>
 
-  resolveSpawnShell(request: TerminalSpawnRequest): { shellBin?: string; shellArgs?: readonly string[] }
+  resolveSpawnShell(request: TerminalSpawnRequest): Promise<{ shellBin?: string; shellArgs?: readonly string[] }>
   spawnFromRequest(owner: TerminalOwner, request: TerminalSpawnRequest): TerminalSpawnAnswer
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer
 

@@ -8,6 +8,7 @@ export class Line {
   bytesPerSecond = Number.POSITIVE_INFINITY
   readonly #busyUntil = { up: 0, down: 0 }
   readonly #clients = new Set<Socket>()
+  readonly #dead = new WeakSet<Socket>()
   #isAway = false
   readonly #listener = createServer({ allowHalfOpen: true }, (client) => this.#connected(client))
   readonly #serverPort: number
@@ -34,6 +35,11 @@ export class Line {
 
   cut(): void {
     for (const client of this.#clients) client.destroy()
+  }
+
+  /** What is connected now stands still for ever, and nobody is told, as after a change of Wi-Fi. */
+  die(): void {
+    for (const client of this.#clients) this.#dead.add(client)
   }
 
   /** Nobody gets through for a while. */
@@ -72,6 +78,7 @@ export class Line {
 
   async #carry(from: Socket, to: Socket, way: 'up' | 'down'): Promise<void> {
     for await (const chunk of from as AsyncIterable<Buffer>) {
+      if (this.#dead.has(from) || this.#dead.has(to)) continue
       for (let rest = chunk; rest.length > 0; ) {
         // small pieces, or a slow terminal would stutter
         const piece = rest.subarray(0, Math.max(1, Math.min(rest.length, this.bytesPerSecond / 20)))
