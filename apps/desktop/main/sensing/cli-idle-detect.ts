@@ -23,6 +23,8 @@ const STREAMING_MS = 2000
 const FREEZE_IDLE_MS = 3000
 /** Without its input box for this long an agent asks something, whatever that looks like. */
 const BOX_AWAY_MS = 10_000
+/** On a busy machine an agent draws its last words so long after it has called itself ready. */
+const LAST_WORDS_MS = 2000
 /** What an agent prints so soon after a change of its size is its old screen again, and no sign of work. */
 const REDRAW_MS = 1000
 
@@ -323,9 +325,10 @@ export class IdleWatch {
     if (agent.isBlank || agent.hasDialog || agent.isStarting) return false
     if (agent.word) {
       const isFresh = !this.#task || (agent.saidReadySince(this.#task.armedAt) && !this.#isUnsent(this.#task))
-      // some call themselves ready while they still log in
-      const isStarting = this.#past.state === 'unknown' && agent.hasBusyHint
-      return agent.word === 'ready' && isFresh && !isStarting
+      // some call themselves ready while they still log in, and all do before they have drawn their last words
+      const mayDraw = this.#past.state === 'unknown' || steadyNow() - this.#reports.at < LAST_WORDS_MS
+      const isAtWork = agent.hasBusyHint && mayDraw
+      return agent.word === 'ready' && isFresh && !isAtWork
     }
     return !agent.hasBusyHint && (this.#task ? agent.hasEmptyBox : agent.hasInputBox)
   }

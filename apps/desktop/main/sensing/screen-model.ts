@@ -176,10 +176,10 @@ export class ScreenModel {
     return { row: cursorY, column: cursorX }
   }
 
-  /** Whether that letter of `view()` is drawn faintly, as placeholders are. */
+  /** Whether that letter of `view()` is drawn faintly or in grey, as placeholders are. */
   isFaint(row: number, column: number): boolean {
     const cell = this.#terminal.buffer.active.getLine(this.firstVisible + row)?.getCell(column)
-    return cell !== undefined && cell.isDim() !== 0
+    return cell !== undefined && (cell.isDim() !== 0 || (cell.isFgRGB() && isGrey(cell.getFgColor())))
   }
 
   /** The text that draws the same on an empty terminal: the screen as it is after everything that was fed until now. */
@@ -213,4 +213,10 @@ export class ScreenModel {
     this.#waiting?.resolve()
     this.#waiting = undefined
   }
+}
+
+/** Neither black nor white: some themes draw all text in one of these. */
+function isGrey(colour: number): boolean {
+  const [red, green, blue] = [colour >> 16, (colour >> 8) & 0xff, colour & 0xff]
+  return red === green && green === blue && red > 0x50 && red < 0xb0
 }

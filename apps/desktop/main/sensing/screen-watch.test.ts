@@ -734,6 +734,18 @@ describe('an armed task', () => {
     expect(isDone()).toBe(true)
   })
 
+  test('isn’t over before the agent has drawn its last words: it calls itself ready earlier', async () => {
+    await arm()
+    print(`${report('state=working')}${BUSY}`)
+    await wait(5)
+    print(report('state=done'))
+    await wait(1)
+    expect(isDone()).toBe(false)
+    print(IDLE)
+    await wait(1)
+    expect(isDone()).toBe(true)
+  })
+
   test('looks again when the agent reports its end too early', async () => {
     hasHooks = true
     await arm()

@@ -270,6 +270,20 @@ export function recordedScenes(
         ],
       },
     }),
+    ...(kind === 'kimi' && {
+      suggestion: {
+        steps: [
+          ['start', 'KIMI_CODE_EXPERIMENTAL_PROMPT_PREDICTION=1 kimi'],
+          ['say', 'say it'],
+          ['answered'],
+          ['mark', 'proposes the next message'],
+          ['type', 'no'],
+          ['press', '\x1b[D'],
+          ['press', '\x1b[D'],
+          ['mark', 'its user writes another one, and goes back to its beginning'],
+        ],
+      },
+    }),
     ...(kind === 'gemini' && {
       // it draws its box with shades, and in other letters where there are few
       'shaded-permission': { hasFewColours: true, steps: permission('touch hello.txt') },
