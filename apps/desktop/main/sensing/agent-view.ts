@@ -291,9 +291,8 @@ export class AgentView {
     const { row, column } = this.#screen.cursor
     const isBeforeText = row === box.row && column <= box.column
     // whoever has gone back to the beginning of a message has still written it; the first letter may be the cursor's
-    const isFaint = isBeforeText && this.#screen.isFaint(row, box.column + 1)
     // some draw all of the box faintly while their user is elsewhere, the sign before the text as well
-    return isFaint && !this.#screen.isFaint(row, box.column - 2) ? '' : box.text
+    return isBeforeText && this.#screen.isFainter(row, box.column + 1, box.column - 2) ? '' : box.text
   }
 
   /** All its lines that are in sight. */

@@ -1,6 +1,6 @@
 import { TurnWriter } from '@kelvaron/shared'
 import { SerializeAddon } from '@xterm/addon-serialize'
-import xterm, { type IMarker } from '@xterm/headless'
+import xterm, { type IBufferCell, type IMarker } from '@xterm/headless'
 import { newestLines } from './newest-lines.ts'
 
 /** Agents' answers are read from here, however long they are. Five thousand lines take some 7 MB. */
@@ -176,10 +176,12 @@ export class ScreenModel {
     return { row: cursorY, column: cursorX }
   }
 
-  /** Whether that letter of `view()` is drawn faintly or in grey, as placeholders are. */
-  isFaint(row: number, column: number): boolean {
-    const cell = this.#terminal.buffer.active.getLine(this.firstVisible + row)?.getCell(column)
-    return cell !== undefined && (cell.isDim() !== 0 || (cell.isFgRGB() && isGrey(cell.getFgColor())))
+  /** Whether a letter of `view()` is drawn more faintly than another one in its row, as placeholders are. */
+  isFainter(row: number, column: number, otherColumn: number): boolean {
+    const line = this.#terminal.buffer.active.getLine(this.firstVisible + row)
+    const [cell, other] = [line?.getCell(column), line?.getCell(otherColumn)]
+    if (!cell || !other) return false
+    return (cell.isDim() !== 0 && other.isDim() === 0) || (isGrey(cell) && !isGrey(other))
   }
 
   /** The text that draws the same on an empty terminal: the screen as it is after everything that was fed until now. */
@@ -216,7 +218,8 @@ export class ScreenModel {
 }
 
 /** Neither black nor white: some themes draw all text in one of these. */
-function isGrey(colour: number): boolean {
+function isGrey(cell: IBufferCell): boolean {
+  const colour = cell.getFgColor()
   const [red, green, blue] = [colour >> 16, (colour >> 8) & 0xff, colour & 0xff]
-  return red === green && green === blue && red > 0x50 && red < 0xb0
+  return cell.isFgRGB() && red === green && green === blue && red > 0x50 && red < 0xb0
 }

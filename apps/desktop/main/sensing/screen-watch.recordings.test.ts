@@ -112,7 +112,7 @@ const expected: Readonly<Record<string, readonly string[]>> = {
   limit: ['busy', 'idle'],
   silent: ['busy', 'busy', 'idle', 'busy asks', 'busy', 'idle'],
   beside: [`${asks} beside`, 'busy beside', 'busy panel beside', 'busy', 'idle', 'idle beside'],
-  suggestion: ['idle', 'idle text'],
+  suggestion: ['idle', 'idle', 'idle text'],
   exit: ['idle', 'idle', 'idle', 'idle shell'],
 
   // it wants to know the account as well

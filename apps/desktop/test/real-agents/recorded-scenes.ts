@@ -29,6 +29,10 @@ const ENTER = '\r'
 const ESCAPE = '\x1b'
 const INTERRUPT = '\x03'
 
+/** What a terminal tells its program when its user goes to another window, and when he is back. */
+const FOCUS_LOST = '\x1b[O'
+const FOCUS_GAINED = '\x1b[I'
+
 /** Claude Code as a subscription's user has it: only there do limits end by themselves. */
 export const SUBSCRIBED = 'env -u ANTHROPIC_API_KEY CLAUDE_CODE_OAUTH_TOKEN=made-up claude'
 
@@ -273,10 +277,14 @@ export function recordedScenes(
     ...(kind === 'kimi' && {
       suggestion: {
         steps: [
-          ['start', 'KIMI_CODE_EXPERIMENTAL_PROMPT_PREDICTION=1 kimi'],
+          ['start', commands.usual],
           ['say', 'say it'],
           ['answered'],
           ['mark', 'proposes the next message'],
+          ['press', FOCUS_LOST],
+          ['wait', 0.5],
+          ['mark', 'while its user is elsewhere, all of its box is faint'],
+          ['press', FOCUS_GAINED],
           ['type', 'no'],
           ['press', '\x1b[D'],
           ['press', '\x1b[D'],

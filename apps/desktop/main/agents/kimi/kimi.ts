@@ -7,7 +7,7 @@ import { turns } from './turns.ts'
 
 export const kimi: Agent = {
   pkg: '@moonshot-ai/kimi-code',
-  seenVersion: '2.11.1',
+  seenVersion: '2.12.0',
   screen,
   providers,
   conversations,
