@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AppWindow } from './support/app-window.ts'
 import { FAKE_AGENTS, launchApp, type RunningApp } from './support/launch-app.ts'
+import { hasWindowManager, openVirtualDisplay } from './support/virtual-display.ts'
 import { waitFor } from './support/wait-for.ts'
 
 /** An agent asks, and the user answers: on the card, on the phone or in the terminal. */
@@ -271,4 +272,26 @@ test('a click on the card of a finished task brings the main window', async () =
   await popup.click('查看')
   await waitFor(async () => (await main.state()).focused, 'the main window')
   await isGone(popup)
+})
+
+test.runIf(hasWindowManager)('the first card leaves the keyboard to whoever is typing', async () => {
+  using display = await openVirtualDisplay({ managed: true })
+  await using shown = await launchApp({ path: [FAKE_AGENTS], env: { DISPLAY: display.name } })
+  const page = await shown.window('/main')
+  const sessionId = await page.evaluate(async (folder) => {
+    const options = { kind: 'cli', initialCommand: 'claude', meta: { cmd: 'claude' } } as const
+    return (await window.kelvaron.shellSpawn(folder, options)).sessionId
+  }, shown.home)
+  await page.until(async (id) => (await window.kelvaron.cliIdleStateGet(id)).state === 'idle', sessionId)
+  await page.until(() => document.hasFocus())
+  await page.evaluate(() => addEventListener('blur', () => document.body.classList.add('was-left')))
+
+  const type = (keys: string) => page.evaluate((id, data) => window.kelvaron.shellStdin(id, data), sessionId, keys)
+  await type('[run touch first]')
+  await wait(500)
+  await type('\r')
+  const popup = await shown.window('/perm-popup')
+  await popup.until(() => document.body.textContent.includes('touch first'))
+  await waitFor(async () => (await popup.state()).visible, 'the card')
+  expect(await page.evaluate(() => [document.hasFocus(), document.body.className])).toEqual([true, ''])
 })

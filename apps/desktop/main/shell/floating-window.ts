@@ -63,11 +63,13 @@ export class FloatingWindow {
       resizable: false,
       alwaysOnTop: true,
       inTaskbar: false,
-      show: true,
+      show: false,
     })
     this.#window = window
     hardenWindowNavigation(host, window)
     tellWhetherShown(window)
+    // not before: while it loads its page, a browser asks for the keyboard
+    window.on('readyToShow', () => this.showIfEnabled())
     window.on('close', (veto) => {
       if (state.isQuitting) return
       veto()

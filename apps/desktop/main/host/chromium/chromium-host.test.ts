@@ -1,5 +1,3 @@
-import { spawn, spawnSync } from 'node:child_process'
-import { once } from 'node:events'
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -9,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import x11, { type X11Display } from 'x11'
 import type { AppWindow } from '../../../test/support/app-window.ts'
 import { type LaunchOptions, launchApp, type RunningApp } from '../../../test/support/launch-app.ts'
+import { hasVirtualDisplay, openVirtualDisplay } from '../../../test/support/virtual-display.ts'
 import { waitFor } from '../../../test/support/wait-for.ts'
 import { X11Connection } from './x11-connection.ts'
 
@@ -198,38 +197,29 @@ function isBrowserOf(pid: string, dataFolder: string): boolean {
   }
 }
 
-const hasVirtualDisplay = spawnSync('Xvfb', ['-help']).error === undefined
-
 test.runIf(hasVirtualDisplay).each([1, 2])(
   'a display without a window manager shows the windows where they belong, and no others, at scale %s',
   async (scale) => {
-    const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-    })
-    try {
-      const [number] = await once(display.stdio[3]!, 'data')
-      const { port } = server.address() as AddressInfo
-      const env = {
-        KELVARON_RENDERER_URL: `http://127.0.0.1:${port}`,
-        DISPLAY: `:${String(number).trim()}`,
-        GDK_SCALE: String(scale),
-      }
-      const before = await connect(env.DISPLAY)
-      await using shown = await launchBare({ env })
-      const main = await shown.window('/main')
-      await main.place({ x: 200, y: 100, width: 900, height: 600 })
-      await main.until(() => [screenX, screenY, outerWidth, outerHeight].join() === '200,100,900,600')
-
-      // the next browser gets the numbers that this one has had, and its windows others than those before them
-      before.client.terminate()
-      main.devtools('Browser.crash').catch(() => {}) // never answers
-      await waitFor(() => shown.output().includes('"child gone" "Browser"'), 'the end of the browser')
-      const again = await shown.window('/main')
-      expect(await shownTitles(env.DISPLAY)).toEqual(['page'])
-      await again.evaluate(() => window.kelvaron.setSetting('allowClose', true))
-    } finally {
-      display.kill()
+    using display = await openVirtualDisplay()
+    const { port } = server.address() as AddressInfo
+    const env = {
+      KELVARON_RENDERER_URL: `http://127.0.0.1:${port}`,
+      DISPLAY: display.name,
+      GDK_SCALE: String(scale),
     }
+    const before = await connect(env.DISPLAY)
+    await using shown = await launchBare({ env })
+    const main = await shown.window('/main')
+    await main.place({ x: 200, y: 100, width: 900, height: 600 })
+    await main.until(() => [screenX, screenY, outerWidth, outerHeight].join() === '200,100,900,600')
+
+    // the next browser gets the numbers that this one has had, and its windows others than those before them
+    before.client.terminate()
+    main.devtools('Browser.crash').catch(() => {}) // never answers
+    await waitFor(() => shown.output().includes('"child gone" "Browser"'), 'the end of the browser')
+    const again = await shown.window('/main')
+    expect(await shownTitles(env.DISPLAY)).toEqual(['page'])
+    await again.evaluate(() => window.kelvaron.setSetting('allowClose', true))
   },
 )
 

@@ -110,7 +110,10 @@ export class ChromiumHost implements Host {
       desk: this.#desk,
       addresses: this.#addresses,
       headless: !hasDisplay,
-      openPage: (window) => this.#openPage(window),
+      openPage: (window) => {
+        const open = () => this.#openPage(window)
+        return x11 ? x11.whileOpening(open) : open()
+      },
       bridge: () => this.#bridge,
       serve: (url) => this.#serve(url),
     }

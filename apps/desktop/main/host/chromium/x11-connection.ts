@@ -30,13 +30,15 @@ const ALL_FOUR_NUMBERS = 0xf00
 const FROM_APPLICATION = 1
 
 const ROOT_EVENTS = 0x180000 // SubstructureRedirect and SubstructureNotify: what window managers listen to
-const CLIENT_MESSAGE = 33
+const CREATE_NOTIFY = 16
 const UNMAP_NOTIFY = 18
+const CLIENT_MESSAGE = 33
 
 /** One connection to the X server: reads and changes windows, and asks the window manager. */
 export class X11Connection {
   readonly #client: X11Client
   readonly #root: number
+  readonly #idMask: number
   readonly #atoms: ReadonlyMap<AtomName, number>
   /** How many of the display's own pixels make one of the browser's, in which all places here are given. */
   scale = 1
@@ -44,29 +46,43 @@ export class X11Connection {
   /** A bare display, such as a virtual one, has no window manager. */
   #isManaged = true
 
-  private constructor(client: X11Client, root: number, atoms: ReadonlyMap<AtomName, number>) {
-    this.#client = client
+  private constructor(display: X11Display, root: number, atoms: ReadonlyMap<AtomName, number>) {
+    this.#client = display.client
+    this.#idMask = display.resource_mask
     this.#root = root
     this.#atoms = atoms
   }
 
   /** Throws when nothing answers there. */
-  static async open(display: string): Promise<X11Connection> {
-    const { client, screen } = await ask<X11Display>((done) => {
+  static async open(name: string): Promise<X11Connection> {
+    const display = await ask<X11Display>((done) => {
       // errors of single requests only say that a window has just gone
-      x11.createClient({ display }, done).on('error', () => {})
+      x11.createClient({ display: name }, done).on('error', () => {})
     })
-    const root = screen[0]?.root
+    const root = display.screen[0]?.root
     if (root === undefined) throw new Error('no screen')
     const atoms = new Map<AtomName, number>()
-    for (const name of ATOMS) atoms.set(name, await ask((done) => client.InternAtom(false, name, done)))
-    return new X11Connection(client, root, atoms)
+    for (const name of ATOMS) atoms.set(name, await ask((done) => display.client.InternAtom(false, name, done)))
+    return new X11Connection(display, root, atoms)
   }
 
   /** `window` is undefined for what happens to the whole desktop. */
   follow(listener: (window: number | undefined, atom: number | undefined) => void): void {
-    this.#client.ChangeWindowAttributes(this.#root, { eventMask: x11.eventMask.PropertyChange })
+    this.#client.ChangeWindowAttributes(this.#root, {
+      eventMask: x11.eventMask.SubstructureNotify | x11.eventMask.PropertyChange,
+    })
     this.#client.on('event', ({ wid, atom }: X11Event) => listener(wid === this.#root ? undefined : wid, atom))
+  }
+
+  /** Each window that some program makes; it is not shown yet. */
+  followNew(listener: (window: number) => void): void {
+    this.#client.on('event', ({ type, wid }: X11Event) => {
+      if (type === CREATE_NOTIFY) listener(wid)
+    })
+  }
+
+  isOfSameProgram(one: number, other: number): boolean {
+    return ((one ^ other) & ~this.#idMask) === 0
   }
 
   followWindow(window: number): void {
@@ -137,7 +153,13 @@ export class X11Connection {
     }
   }
 
+  /** Until `map` the window manager leaves it alone: it gets neither a frame nor the keyboard. */
+  keepUnmanaged(window: number): void {
+    this.#client.ChangeWindowAttributes(window, { overrideRedirect: 1 })
+  }
+
   map(window: number): void {
+    this.#client.ChangeWindowAttributes(window, { overrideRedirect: 0 })
     this.#client.MapWindow(window)
   }
 

@@ -21,17 +21,26 @@ const FOCUS_RESTS_MS = 50
 export class X11Desk {
   readonly #x11: X11Connection
   readonly #mirrors = new Map<number, X11Mirror>()
+  /** The browser has made them while pages are being opened; which one belongs to which page is not known yet. */
+  readonly #newWindows = new Set<number>()
+  #openings = 0
   #hiddenDesk: number | undefined
   #focusTimer: NodeJS.Timeout | undefined
 
   private constructor(x11: X11Connection) {
     this.#x11 = x11
     x11.follow((window, atom) => {
-      if (window !== undefined) this.#mirrors.get(window)?.observeSoon()
+      if (window !== undefined && this.#newWindows.has(window)) x11.unmap(window)
+      else if (window !== undefined) this.#mirrors.get(window)?.observeSoon()
       else if (atom === x11.atom('_NET_ACTIVE_WINDOW')) {
         clearTimeout(this.#focusTimer)
         this.#focusTimer = setTimeout(() => void this.#observeFocus(), FOCUS_RESTS_MS).unref()
       }
+    })
+    x11.followNew((window) => {
+      if (this.#openings === 0 || !this.#hiddenDesk || !x11.isOfSameProgram(window, this.#hiddenDesk)) return
+      this.#newWindows.add(window)
+      x11.keepUnmanaged(window)
     })
   }
 
@@ -53,6 +62,20 @@ export class X11Desk {
     return this.#x11.cursor()
   }
 
+  /**
+   * The browser shows each new window at once, still empty, and with the keyboard: a word that somebody is composing would
+   * be cut off. So nobody sees it before `adopt`.
+   */
+  async whileOpening<Value>(open: () => Promise<Value>): Promise<Value> {
+    this.#openings++
+    try {
+      return await open()
+    } finally {
+      this.#openings--
+      if (this.#openings === 0) this.#newWindows.clear()
+    }
+  }
+
   /** Finds the window of a new page by a title that only it has. */
   async adopt(
     page: { devtools: DevTools; sessionId: string; targetId: string; frame: VirtualFrame },
@@ -61,6 +84,7 @@ export class X11Desk {
     const title = `pelora-${page.targetId}`
     await page.devtools.send('Runtime.evaluate', { expression: `document.title = '${title}'` }, page.sessionId)
     const id = await this.#find(title)
+    this.#newWindows.delete(id)
     const mirror = new X11Mirror(this.#x11, id, page.frame, options, () => this.#mirrors.delete(id))
     this.#mirrors.set(id, mirror)
     this.#x11.followWindow(id)
@@ -82,7 +106,7 @@ export class X11Desk {
   async #find(title: string): Promise<number> {
     const end = performance.now() + FIND_MS
     while (performance.now() < end) {
-      for (const window of await this.#x11.windows()) {
+      for (const window of [...this.#newWindows, ...(await this.#x11.windows())]) {
         const found = await this.#x11.title(window).catch(() => undefined) // it has just gone
         if (found === title) return window
       }

@@ -3,6 +3,7 @@ declare module 'x11' {
   export type Callback<Value> = (error: Error | null, value: Value) => void
 
   export interface X11Event {
+    readonly type: number
     readonly wid: number
     readonly atom?: number
   }
@@ -23,7 +24,7 @@ declare module 'x11' {
     ): void
     ChangeProperty(mode: 0, window: number, name: number, type: number, unit: 32, data: Buffer): void
     SendEvent(window: number, propagate: boolean, eventMask: number, event: Buffer): void
-    ChangeWindowAttributes(window: number, values: { eventMask: number }): void
+    ChangeWindowAttributes(window: number, values: { eventMask: number } | { overrideRedirect: 0 | 1 }): void
     GetGeometry(window: number, callback: Callback<{ width: number; height: number }>): void
     TranslateCoordinates(
       source: number,
@@ -43,11 +44,13 @@ declare module 'x11' {
   export interface X11Display {
     readonly client: X11Client
     readonly screen: readonly { readonly root: number }[]
+    /** Within one program, ids differ only in these bits. */
+    readonly resource_mask: number
   }
 
   const x11: {
     createClient(options: { display: string }, callback: Callback<X11Display>): X11Client
-    readonly eventMask: { readonly StructureNotify: number; readonly PropertyChange: number }
+    readonly eventMask: Readonly<Record<'PropertyChange' | 'StructureNotify' | 'SubstructureNotify', number>>
   }
   export default x11
 }
