@@ -7,8 +7,7 @@ function overlap(nearA: number, lengthA: number, nearB: number, lengthB: number)
   return Math.min(nearA + lengthA, nearB + lengthB) - Math.max(nearA, nearB)
 }
 
-function isOnAnyDisplay(rect: Rect, workAreas: readonly Rect[]): boolean {
-  const needed = Math.min(MIN_VISIBLE_PX, rect.width, rect.height)
+function isOnAnyDisplay(rect: Rect, workAreas: readonly Rect[], needed: number): boolean {
   return workAreas.some(
     (area) =>
       overlap(rect.x, rect.width, area.x, area.width) >= needed &&
@@ -33,10 +32,10 @@ function nearestArea(rect: Rect, workAreas: readonly Rect[]): Rect | undefined {
   return nearest
 }
 
-/** Free to roam over all displays; pushed beyond their edge, it comes back wholly onto the nearest one. */
-export function restoreFloatingBounds(rect: Rect, workAreas: readonly Rect[]): Rect {
+/** Free to roam over all displays; with less than `needed` in sight, it comes back wholly onto the nearest one. */
+export function restoreFloatingBounds(rect: Rect, workAreas: readonly Rect[], needed = MIN_VISIBLE_PX): Rect {
   const area = nearestArea(rect, workAreas)
-  if (!area || isOnAnyDisplay(rect, workAreas)) return rect
+  if (!area || isOnAnyDisplay(rect, workAreas, needed)) return rect
   const width = Math.min(rect.width, area.width)
   const height = Math.min(rect.height, area.height)
   const hold = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high)

@@ -162,14 +162,14 @@ export class FloatingWindow {
     return this.#deps.host.displays.all().map((display) => display.workArea)
   }
 
-  /** The task window has come, gone or moved. A pet that the user has put somewhere stays there. */
+  /** The task window or a display has come, gone or moved. A pet that the user has put somewhere stays there while it is seen. */
   makeRoom(): void {
     const window = this.#window
-    if (this.#isPlaced || !isAlive(window)) return
+    if (!isAlive(window)) return
     quietly(() => {
-      const place = this.#firstPlace()
-      const { x, y } = window.bounds()
-      if (place.x !== x || place.y !== y) window.setBounds(place)
+      const bounds = window.bounds()
+      const { x, y } = this.#isPlaced ? restoreFloatingBounds(bounds, this.#workAreas()) : this.#firstPlace()
+      if (x !== bounds.x || y !== bounds.y) window.setBounds({ x, y })
     })
   }
 

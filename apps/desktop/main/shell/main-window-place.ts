@@ -63,7 +63,7 @@ export class MainWindowPlace {
     this.#normal = bounds
   }
 
-  /** Desktops move only what is on the screen when a display goes; a window that was hidden or maximised stays lost. */
+  /** When a display goes, some desktops leave only an edge of its windows in sight, and of hidden or maximised ones nothing. */
   bringBack(): void {
     const main = this.#mainWindow()
     if (!isShown(main) || main.isMaximized()) return
@@ -80,7 +80,7 @@ export class MainWindowPlace {
 
   #onDisplay(rect: Rect): Rect {
     const workAreas = this.#displays.all().map(({ workArea }) => workArea)
-    return restoreFloatingBounds(rect, workAreas)
+    return restoreFloatingBounds(rect, workAreas, Math.min(rect.width, rect.height) / 2)
   }
 
   narrow(from: Rect, fitted: Rect): void {

@@ -153,9 +153,10 @@ export class TaskWindowPlace {
     else this.#positionInSight()
   }
 
-  /** The desktop has moved the main window, and the panel beside it may stand where no display is. */
+  /** The desktop has had its time to move the windows; they may still stand where no display is. */
   displaysChanged(): void {
     if (!isShown(this.#deps.mainWindow())) return
+    this.#mainPlace.bringBack()
     if (this.#mainPlace.isLean) this.enterLeanMax()
     else this.#positionInSight()
   }

@@ -296,7 +296,7 @@ describe.each([
     const { host, main, mainWindow, panel } = await openOnSecond()
     if (was === 'hidden') main.hide()
     host.setDisplays(ONE_DISPLAY)
-    if (was === 'shown') mainWindow().setBounds({ x: 600 }) // by the desktop
+    if (was === 'shown') mainWindow().setBounds({ x: x < 0 ? 24 - small.width : 1896 }) // the desktop leaves an edge
     await settle()
     main.revealMainWindow()
     await settle()

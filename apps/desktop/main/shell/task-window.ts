@@ -34,7 +34,7 @@ interface TaskWindowDeps {
   readonly mainWindow: () => HostWindow | undefined
   readonly terminals: Pick<Terminals, 'terminal' | 'sessionIdentity'>
   readonly windowState: WindowStateFile
-  /** It has come, gone or moved. */
+  /** It has come, gone or moved, or a display has. */
   readonly onPlaced: () => void
   readonly lifecycleLog: (message: string) => void
   readonly devServer: boolean
@@ -73,7 +73,10 @@ export class TaskWindow {
     let timer: NodeJS.Timeout | undefined
     deps.host.displays.onChange(() => {
       clearTimeout(timer)
-      timer = setTimeout(() => this.place.displaysChanged(), DESKTOP_MOVES_MS).unref()
+      timer = setTimeout(() => {
+        this.place.displaysChanged()
+        deps.onPlaced()
+      }, DESKTOP_MOVES_MS).unref()
     })
   }
 

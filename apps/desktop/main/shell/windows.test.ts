@@ -200,7 +200,7 @@ test('a long drag neither enlarges the pet nor loses the pointer where the deskt
   expect(Math.max(...off)).toBeLessThanOrEqual(4)
 })
 
-test('the pet makes room for a task window in its corner, until the user has put it somewhere', () => {
+test('the pet makes room for a task window in its corner, until the user has put it somewhere in sight', () => {
   const host = new MemoryHost()
   const panel = host.createWindow({ title: '', x: 1460, y: 0, width: 460, height: 1040, show: true })
   const windowState = new WindowStateFile(mkdtempSync(join(tmpdir(), 'pelora-pet-')))
@@ -218,6 +218,9 @@ test('the pet makes room for a task window in its corner, until the user has put
   panel.show()
   pet.makeRoom()
   expect(place()).toBe(1780)
+  host.setDisplays([display(1, 0, 1280, 1040)])
+  pet.makeRoom()
+  expect(place()).toBe(1280 - 96)
 })
 
 test('a task shows on the display where it was clicked, the second one in the window that is open', async () => {
