@@ -44,8 +44,8 @@ async function record(program: AgentProgram, name: string, scene: Scene): Promis
   for (const path of [home, temporary]) mkdirSync(path)
   makeProject(cwd)
   const model = await ModelServer.start()
-  const { isNewUser = false, hasFewColours, size = [120, 30], steps } = scene
-  furnishHome(home, program, { modelUrl: model.url, trusted: isNewUser ? [] : [cwd], isNewUser })
+  const { isNewUser = false, isInChinese = false, hasFewColours, size = [120, 30], steps } = scene
+  furnishHome(home, program, { modelUrl: model.url, trusted: isNewUser ? [] : [cwd], isNewUser, isInChinese })
   const env = {
     HOME: home,
     TMPDIR: temporary,

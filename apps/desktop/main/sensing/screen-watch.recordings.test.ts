@@ -147,6 +147,8 @@ const asked: Readonly<Record<string, readonly string[]>> = {
 
 describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', '')))('%s', (name) => {
   const scene = sceneOf(name)
+  // whatever language it speaks
+  const inEnglish = name.replace('-chinese', '')
 
   test('was drawn by the version that its rules are for', () => {
     const { seenVersion } = AGENT_OF[agentOf(name)]
@@ -162,13 +164,14 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
     const seen = await replay(name, withReports)
     const { marks, stopped, failures, prompts, questions, done, replies } = seen
     const alone = withReports ? undefined : expectedAlone[scene]
-    expect(Object.values(marks)).toEqual(alone ?? expected[name] ?? expected[scene])
+    expect(Object.values(marks)).toEqual(alone ?? expected[inEnglish] ?? expected[scene])
     expect(done).toEqual(scene === 'task' ? [TASK] : [])
     // while its user logs in, Kimi calls itself logged out
-    const failure = name === 'kimi-menus' && withReports ? 'Sign in to Kimi Code' : failed[scene]
+    const failure = inEnglish === 'kimi-menus' && withReports ? 'Kimi Code' : failed[scene]
     expect(failures).toEqual(failure ? [expect.stringContaining(failure)] : [])
     // one that asks before its first turn has stopped nothing, and tells it like a refusal
-    if (scene !== 'exit' && name !== 'kimi-first') expect(stopped).toEqual(unfinished[name] ?? unfinished[scene] ?? [])
+    if (scene !== 'exit' && inEnglish !== 'kimi-first')
+      expect(stopped).toEqual(unfinished[inEnglish] ?? unfinished[scene] ?? [])
     if (scene === 'permission' || scene === 'narrow') {
       expect(prompts).toEqual([
         expect.stringMatching(scene === 'narrow' ? /touch\s+quarterly-[a-z-\s]+-2026\.txt/ : /touch hello\.txt/),
@@ -177,7 +180,7 @@ describe.each(fs.readdirSync(RECORDINGS).map((file) => file.replace('.cast.gz', 
       ])
     } else expect(prompts).toEqual(scene === 'beside' ? [expect.stringMatching(/touch hello\.txt/)] : [])
     if (withReports) {
-      const texts = asked[name] ?? asked[scene] ?? []
+      const texts = asked[inEnglish] ?? asked[scene] ?? []
       expect(questions).toEqual(texts.map((text) => expect.stringContaining(text)))
     }
     // without an answer Claude Code doesn't report its state

@@ -12,6 +12,8 @@ export interface HomeOptions {
   readonly trusted: readonly string[]
   /** Without settings, as far as it starts without an account. */
   readonly isNewUser?: boolean
+  /** Speaks Chinese, if it can. */
+  readonly isInChinese?: boolean
 }
 
 /** What must be known of a real agent to start and use it here, without an account and without the internet. */
@@ -145,7 +147,8 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     likePermission: 'Apply this change? Allow once/Allow for this session',
   },
   kimi: {
-    settings: ({ modelUrl, trusted, isNewUser }) => ({
+    settings: ({ modelUrl, trusted, isNewUser, isInChinese }) => ({
+      ...(isInChinese && { '.kimi-code/tui.toml': 'language = "zh"\n' }),
       '.kimi-code/config.toml': isNewUser
         ? ''
         : [
@@ -174,7 +177,7 @@ export const REAL_AGENTS: Readonly<Partial<Record<CliKind, RealAgent>>> = {
     continuing: 'kimi --continue',
     providerFiles: ['.kimi-code/config.toml'],
     ownKey: 'dummy',
-    trust: { question: /Trust this (?:folder|project)\?/, yes: ['\r'] },
+    trust: { question: /Trust this (?:folder|project)\?|信任这个工作区？/, yes: ['\r'] },
     allowing: '1',
     likePermission: 'Run this command? Approve once/Approve for this session',
   },

@@ -22,6 +22,8 @@ export interface Scene {
   readonly isNewUser?: true
   /** A terminal without true colours. */
   readonly hasFewColours?: true
+  /** The agent speaks Chinese, as its user has set it. */
+  readonly isInChinese?: true
   readonly steps: readonly Step[]
 }
 
@@ -120,7 +122,7 @@ export function recordedScenes(
     ['wait', 2],
     ['mark', 'end of the turn'],
   ]
-  return {
+  const scenes: Record<string, Scene> = {
     first: {
       isNewUser: true,
       steps: [
@@ -334,4 +336,7 @@ export function recordedScenes(
       },
     }),
   }
+  const inChinese = kind === 'kimi' ? ['first', 'permission', 'narrow', 'question', 'menus', 'interrupt', 'fail'] : []
+  for (const name of inChinese) scenes[`chinese-${name}`] = { ...scenes[name]!, isInChinese: true }
+  return scenes
 }
