@@ -70,7 +70,7 @@ async function measureForwarding(folder: string, relay: BridgeClient): Promise<R
 async function timeOfAgentOutput(folder: string, text: string, relay?: BridgeClient): Promise<number> {
   using stage = new Stage(folder)
   const { bridge: terminals, sensing, window } = stage
-  const ports = new DevServerDetect(join(folder, 'preview-ports.json'))
+  const ports = new DevServerDetect(join(folder, 'preview-ports.json'), terminals, sensing)
   const forward = relay && new BridgeForward({ relay, terminals, sensing, tapes: { readTapeTail: () => undefined } })
   if (relay) terminals.outputSubscribers.add((sessionId, data) => ports.noteOutput(sessionId, data))
   const { sessionId } = terminals.shellStreamSpawn(window, folder, { kind: 'cli' })

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { promisify } from 'node:util'
 import { readText } from './folder-look.ts'
+import { withOwnHandles } from './own-handles.ts'
 
 export interface RunningProgram {
   readonly pid: number
@@ -56,10 +57,11 @@ async function environmentFromPs(pid: number): Promise<string> {
   }
 }
 
-async function run(program: string, ...args: readonly string[]): Promise<string> {
+/** What a program of the system's prints. */
+export async function run(program: string, ...args: readonly string[]): Promise<string> {
   // PowerShell alone may need ten seconds to start on a busy machine
   const options = { encoding: 'utf8', timeout: 60_000, windowsHide: true, maxBuffer: 2 ** 26 } as const
-  return (await promisify(execFile)(program, args, options)).stdout
+  return (await promisify(execFile)(...withOwnHandles(program, args), options)).stdout
 }
 
 /** What Linux says of a program. Empty where it has just ended, or is somebody else's and says nothing. */

@@ -2,9 +2,11 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { freePort } from '../../test/support/free-port.ts'
-import { readBanner } from './dev-server-banner.ts'
+import { agentReading } from '../sensing/agent-reading.test-support.ts'
+import { NO_TERMINAL } from '../terminals/terminals.ts'
+import { readBanner, readPages } from './dev-server-banner.ts'
 import { DevServerDetect } from './dev-server-detect.ts'
 
 let folder: string
@@ -12,11 +14,14 @@ let file: string
 let detect: DevServerDetect
 let told: string[]
 let servers: Server[]
+/** What stands in each agent's terminal, and the ports that its programs listen on. */
+let agents: Record<string, { screen: string; serves: number[] }>
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'ports-'))
   file = join(folder, 'preview-ports.json')
   servers = []
+  agents = {}
   detect = open()
 })
 afterEach(() => {
@@ -26,7 +31,14 @@ afterEach(() => {
 })
 
 function open(): DevServerDetect {
-  const opened = new DevServerDetect(file)
+  const terminal = (id: string) => {
+    const agent = agents[id]
+    return agent
+      ? { ...NO_TERMINAL, kind: 'cli' as const, servesPort: async (port: number) => agent.serves.includes(port) }
+      : NO_TERMINAL
+  }
+  const agent = (id: string) => agentReading({ tail: () => agents[id]?.screen ?? '' })
+  const opened = new DevServerDetect(file, { terminal }, { agent })
   told = []
   opened.changed.add(({ port, label, online }, gone) => told.push(`${port} ${label} ${online}${gone ? ' gone' : ''}`))
   return opened
@@ -72,6 +84,24 @@ test('a banner counts when something listens, however it was cut', async () => {
   await stopServers()
   const silent = `Local: http://localhost:${port}/\n`
   expect(await open().feedTerminalOutput('a', silent)).toEqual([])
+})
+
+test.each([
+  ['The dev server runs at http://localhost:5173.', [5173]],
+  ['已启动（http://127.0.0.1:3000/），或 localhost:8080 ', [3000, 8080]],
+  ['postgres://me@localhost:5432/shop, Debugger listening on ws://127.0.0.1:9229/1', []],
+])('an agent that says %j names the pages %j', (said, ports) => expect(readPages(said)).toEqual(ports))
+
+test('what an agent names counts once a program from its own terminal listens there', async () => {
+  const [own, foreign] = [await serve(), await serve()]
+  const screen = `Running at http://localhost:${own}/, beside http://localhost:${foreign}/ \n`
+  agents = { a: { screen, serves: [] }, b: { screen: '', serves: [foreign] } }
+  detect.noteOutput('a', screen)
+  // it needs a moment to start, and its agent says nothing more
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  agents.a!.serves.push(own)
+  await vi.waitFor(() => expect(told).toEqual([`${own} dev server true`]), 5000)
+  expect(detect.isPortAllowed(foreign)).toBe(false)
 })
 
 test('a server that was started again elsewhere outlives its first terminal', async () => {

@@ -1,9 +1,12 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { amount, listOf, type Outcome, only, type ReadBy, read, record, textOrEmpty } from '@kelvaron/shared'
 import { JsonStore } from '../kit/json-store.ts'
 import { Listeners } from '../kit/listeners.ts'
 import { RecentText } from '../kit/recent-text.ts'
 import { takesConnections } from '../kit/takes-connections.ts'
-import { isPort, readBanner } from './dev-server-banner.ts'
+import type { Sensing } from '../sensing/sensing.ts'
+import type { Terminals } from '../terminals/terminals.ts'
+import { isPort, readBanner, readPages } from './dev-server-banner.ts'
 
 /** Kept of each terminal's output, so that a banner that comes in pieces is found. */
 const TAIL_MAX = 4000
@@ -11,6 +14,11 @@ const TAIL_MAX = 4000
 const SCAN_DELAY_MS = 100
 const SCANNED_LENGTH = 16 * 1024
 const PROBE_TIMEOUT_MS = 1200
+/** What an agent says, with its input box below. */
+const SCREEN_LINES = 60
+const SCREEN_LENGTH = 8000
+/** Some servers need most of a minute to start, and their agent names them before. */
+const LOOKS_MS = [0, 2000, 8000, 30_000]
 /** Some servers listen on one of them only. */
 export const LOOPBACK_HOSTS = ['127.0.0.1', '::1', 'localhost'] as const
 /** Pelora's own: whoever reached them from the phone would be on this computer. */
@@ -32,7 +40,8 @@ export interface PreviewPortEntry {
 
 /**
  * The ports that the phone may look at. A server's banner in a terminal is only a hint, since anything may print one: a
- * port counts once something answers there.
+ * port counts once something answers there. What an agent starts in its background prints none: the agent only names it,
+ * as it names others, so there a port counts once a program from that very terminal listens.
  */
 export class DevServerDetect {
   /** `gone`: nothing listens there any longer, or the user took the port off the list. */
@@ -41,12 +50,18 @@ export class DevServerDetect {
   readonly #blocked = new Set(INTERNAL_PORTS)
   readonly #ports = new Map<number, PreviewPortEntry>()
   readonly #probes = new Map<number, Promise<boolean>>()
+  readonly #terminals: Pick<Terminals, 'terminal'>
+  readonly #sensing: Pick<Sensing, 'agent'>
+  /** Each a terminal and a port that its agent has named. */
+  readonly #searches = new Set<string>()
   readonly #tails = new Map<string, string>()
   /** What each terminal has printed since the last look. */
   readonly #fresh = new Map<string, RecentText>()
   #scan: NodeJS.Timeout | undefined
 
-  constructor(file: string) {
+  constructor(file: string, terminals: Pick<Terminals, 'terminal'>, sensing: Pick<Sensing, 'agent'>) {
+    this.#terminals = terminals
+    this.#sensing = sensing
     this.#store = new JsonStore({
       file,
       name: '[Preview]',
@@ -111,7 +126,10 @@ export class DevServerDetect {
       this.#scan = undefined
       const printed = [...this.#fresh]
       this.#fresh.clear()
-      for (const [id, text] of printed) void this.feedTerminalOutput(id, text.read())
+      for (const [id, text] of printed) {
+        if (this.#terminals.terminal(id).kind === 'cli') this.#readAgent(id)
+        else void this.feedTerminalOutput(id, text.read())
+      }
     }, SCAN_DELAY_MS).unref()
   }
 
@@ -123,6 +141,23 @@ export class DevServerDetect {
     const allowed = ports.filter((port) => !this.#blocked.has(port))
     const found = await Promise.all(allowed.map((port) => this.#foundIn(sessionId, port, framework)))
     return found.filter((entry) => entry !== undefined)
+  }
+
+  #readAgent(sessionId: string): void {
+    for (const port of readPages(this.#sensing.agent(sessionId).tail(SCREEN_LINES, SCREEN_LENGTH))) {
+      const search = `${sessionId} ${port}`
+      if (this.#blocked.has(port) || this.#searches.has(search) || !this.#isNews(sessionId, port)) continue
+      this.#searches.add(search)
+      void this.#search(sessionId, port).finally(() => this.#searches.delete(search))
+    }
+  }
+
+  async #search(sessionId: string, port: number): Promise<void> {
+    for (const pause of LOOKS_MS) {
+      await wait(pause, undefined, { ref: false })
+      const isServed = await this.#terminals.terminal(sessionId).servesPort(port)
+      if (isServed && (await this.#foundIn(sessionId, port))) return
+    }
   }
 
   /** A server that was taken over by another terminal lives on. */
@@ -153,21 +188,20 @@ export class DevServerDetect {
     return [...this.#ports.values()].filter(({ online }) => online).sort((a, b) => a.port - b.port)
   }
 
-  async #foundIn(
-    sessionId: string,
-    port: number,
-    framework: string | undefined,
-  ): Promise<PreviewPortEntry | undefined> {
+  async #foundIn(sessionId: string, port: number, framework?: string): Promise<PreviewPortEntry | undefined> {
+    if (!this.#isNews(sessionId, port)) return undefined
     const known = this.#ports.get(port)
-    if (known?.online) {
-      // started again from another terminal, whose end is now the one that counts
-      const hasMoved = known.source === 'auto' && known.sessionId !== sessionId
-      return hasMoved ? this.#put({ ...known, sessionId }) : undefined
-    }
+    if (known?.online) return this.#put({ ...known, sessionId })
     if (!(await this.#probe(port))) return undefined
     const before = this.#ports.get(port)
     const label = framework ?? before?.label ?? 'dev server'
     return this.#put({ port, label, source: before?.source ?? 'auto', online: true, sessionId })
+  }
+
+  /** Also one that was started again from another terminal, whose end is now the one that counts. */
+  #isNews(sessionId: string, port: number): boolean {
+    const known = this.#ports.get(port)
+    return !known?.online || (known.source === 'auto' && known.sessionId !== sessionId)
   }
 
   #put(entry: Omit<PreviewPortEntry, 'updatedAt'>): PreviewPortEntry {

@@ -37,7 +37,7 @@ type Options = Omit<PhoneTerminalsDeps, 'shells' | 'window' | 'redraw'> &
 
 /** What the paired phone and programs on this computer see and may do. */
 export function openPhone(options: Options) {
-  const { host, dataFolder, environment, relay, terminals, mainWindow } = options
+  const { host, dataFolder, environment, relay, sensing, terminals, mainWindow } = options
   const window = () => {
     const main = mainWindow()
     return isAlive(main) ? main : host.windows().find(isAlive)
@@ -45,7 +45,7 @@ export function openPhone(options: Options) {
   const commandEnvironment = terminalEnvironment(environment)
   const shells = new CommandShells(commandEnvironment)
   const commands = new OneCommands(commandEnvironment)
-  const ports = new DevServerDetect(join(dataFolder, 'preview-ports.json'))
+  const ports = new DevServerDetect(join(dataFolder, 'preview-ports.json'), terminals, sensing)
   const preview = new PreviewProxy(ports, relay, join(dataFolder, 'preview-proxy.log'))
   const forward = new BridgeForward(options)
   const endpoint = new AgentBridge({ ...options, shells, commands, window })

@@ -9,6 +9,7 @@ import { foregroundProgram, lineForKeys } from './foreground-program.ts'
 import { HeldShells } from './held-shells.ts'
 import { keyReading } from './key-reading.ts'
 import { PacedWriter } from './paced-writer.ts'
+import { servesPort } from './served-port.ts'
 import type { ProvidedCommand } from './session-provider.ts'
 import {
   defaultLabel,
@@ -121,6 +122,7 @@ export function startSession({ owner, cwd, options, provided, surroundings }: Se
     foregroundProcess: () => lineForKeys(pty.pid)?.agent,
     hasSleepingAgent: () => hasSleepingAgent(pty.pid, meta?.cmd),
     activityInFront: () => activityInFront(pty.pid, meta?.cmd),
+    servesPort: (port) => servesPort(port, id, pty.pid),
     readableFile: (file) => readableFile(file, session, surroundings),
   }
   return { session, env }

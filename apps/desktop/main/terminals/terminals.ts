@@ -91,6 +91,8 @@ export interface Terminal {
   hasSleepingAgent(): boolean
   /** Nothing where the system can't tell, as with an agent on another machine. */
   activityInFront(): Promise<ProgramActivity | undefined>
+  /** Whether a program that was started from an agent's terminal listens there. */
+  servesPort(port: number): Promise<boolean>
   /** Where the agent can read this file: some need a copy of it. */
   readableFile(file: string): string
 }
@@ -112,6 +114,7 @@ export const NO_TERMINAL: Readonly<Terminal> = {
   foregroundProcess: () => undefined,
   hasSleepingAgent: () => false,
   activityInFront: async () => undefined,
+  servesPort: async () => false,
   readableFile: (file) => file,
 }
 

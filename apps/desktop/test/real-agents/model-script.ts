@@ -51,7 +51,7 @@ Press esc to interrupt. Allow execution of [Shell]?
 /** What stands behind the name ends with its bracket, but for those within a record. */
 const STEP = new RegExp(
   `\\[(${[
-    ...['run', 'and', 'write', 'question', 'call', 'fail', 'limit'],
+    ...['run', 'and', 'leave', 'write', 'question', 'call', 'fail', 'limit'],
     ...['think', 'thought', 'slow', 'pause', 'tokens', 'lines', 'quote', 'no-marker'],
   ].join('|')})(?: (\\S+ \\{.*?\\}(?=\\](?:\\s|$))|[^\\]]*))?\\]`,
   'g',
@@ -59,12 +59,12 @@ const STEP = new RegExp(
 
 /**
  * The prompt says what the model does. `[run CMD]`, `[write FILE]` and `[question]` call a tool, in their order, as
- * `[call TOOL {"its":"input"}]` does with any of the agent's; `[and CMD]` runs another command at the same time;
- * `[fail 401]` is an error, `[fail 503 2]` one that is over after two attempts, `[limit 60]` the limit of a subscription,
- * over after so many seconds; `[think 2]` seconds of silence, `[thought]` what the model says that it thinks, `[slow 5]`
- * seconds of answer, `[pause 30]` seconds of silence in the middle of it; the answer has `[lines 40]` or quotes a menu,
- * `[quote]`, and `[tokens 90000]` stand in the model's context by then. A prompt that asks for the completion marker gets
- * it, but for `[no-marker]`; `[no-marker Shall I?]` ends with those words instead.
+ * `[call TOOL {"its":"input"}]` does with any of the agent's; `[and CMD]` runs another command at the same time, and
+ * `[leave CMD]` one in its background; `[fail 401]` is an error, `[fail 503 2]` one that is over after two attempts,
+ * `[limit 60]` the limit of a subscription, over after so many seconds; `[think 2]` seconds of silence, `[thought]` what
+ * the model says that it thinks, `[slow 5]` seconds of answer, `[pause 30]` seconds of silence in the middle of it; the
+ * answer has `[lines 40]` or quotes a menu, `[quote]`, and `[tokens 90000]` stand in the model's context by then. A prompt
+ * that asks for the completion marker gets it, but for `[no-marker]`; `[no-marker Shall I?]` ends with those words instead.
  */
 export function answerTo({ prompt, toolResults, tools, attempts = 0 }: ModelQuestion): ModelAnswer {
   const steps = [...prompt.matchAll(STEP)].map(([, name = '', value = '']) => ({ name, value }))
@@ -74,7 +74,7 @@ export function answerTo({ prompt, toolResults, tools, attempts = 0 }: ModelQues
   const [status = 500, times = Number.POSITIVE_INFINITY] = (step('fail')?.value || '500').split(' ').map(Number)
   if (step('fail') && attempts < times) return { kind: 'failure', status }
   if (step('limit')) return { kind: 'failure', status: 429, headers: limitHeaders(amount('limit', 60)) }
-  const calls = steps.filter(({ name }) => ['run', 'and', 'write', 'question', 'call'].includes(name))
+  const calls = steps.filter(({ name }) => ['run', 'and', 'leave', 'write', 'question', 'call'].includes(name))
   const [call, ...later] = calls.slice(toolResults)
   if (call) {
     const next = later.findIndex(({ name }) => name !== 'and')
@@ -140,6 +140,12 @@ const TOOLS: Readonly<Record<string, Readonly<Record<string, Tool>>>> = {
     exec_command: escalated,
     // its newer models write programs that call the others
     exec: (cmd) => `await tools.exec_command(${JSON.stringify(escalated(cmd))})`,
+  },
+  leave: {
+    Bash: (command) => ({ command, description: 'Run the requested command', run_in_background: true }),
+    run_shell_command: (command) => ({ command, description: 'Run the requested command', is_background: true }),
+    // it leaves whatever goes on after some seconds
+    exec_command: escalated,
   },
   write: {
     Write: (file, tools) => ({ [isKimi(tools) ? 'path' : 'file_path']: file, content: CONTENT }),

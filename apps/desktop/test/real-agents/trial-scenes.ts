@@ -1,11 +1,14 @@
 import { deepEqual, equal, match } from 'node:assert/strict'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { AGENT_OF } from '../../main/agents/agents.ts'
 import { NO_KEY } from '../../main/agents/config/write-state.ts'
 import { buildTaskPrompt } from '../../main/tasks/task-prompt.ts'
+import { freePort } from '../support/free-port.ts'
 import { waitFor } from '../support/wait-for.ts'
 import { haltProgramsIn, makeProject } from './home.ts'
 import type { ModelServer } from './model-server.ts'
@@ -453,10 +456,8 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
   async background(stage) {
     if (stage.kind !== 'kimi' && stage.kind !== 'claude') return
     const terminal = await stage.open()
-    const inBackground = (command: string) =>
-      `[call Bash ${JSON.stringify({ command, description: 'Run it', run_in_background: true })}]`
-    const serves = `开服务 ${inBackground('sleep 600')}`
-    const builds = `构建 ${inBackground('sleep 60; touch built')} [no-marker]`
+    const serves = '开服务 [leave sleep 600]'
+    const builds = '构建 [leave sleep 60; touch built] [no-marker]'
     await terminal.add(serves, builds, '下一个')
     for (const command of stage.kind === 'kimi' ? ['sleep 600', 'touch built'] : []) await allow(stage, command)
     await terminal.reach(`${serves}: done`, `${builds}: executing`, '下一个: queued')
@@ -464,6 +465,24 @@ export const TRIAL_SCENES: Readonly<Record<string, (stage: TrialStage) => Promis
     deepEqual(await terminal.tasks(), [`${serves}: done`, `${builds}: executing`, '下一个: queued'])
     await terminal.reach(`${serves}: done`, `${builds}: done`, '下一个: done')
     equal(existsSync(join(terminal.folder, 'built')), true)
+  },
+
+  /** The phone is shown what an agent serves in its background, and nothing else that it names. */
+  async server(stage) {
+    const other = createServer().listen(0, '127.0.0.1')
+    await once(other, 'listening')
+    const [own, foreign] = [await freePort(), (other.address() as AddressInfo).port]
+    const terminal = await stage.open()
+    await allowAll(stage)
+    writeFileSync(join(terminal.folder, 'serve.cjs'), `require('node:http').createServer().listen(${own}, 'localhost')`)
+    const words = `Look at http://localhost:${own}/ now. The old one is running at http://localhost:${foreign}/ as before.`
+    await terminal.write(`开服务 [leave node serve.cjs] [no-marker ${words}]`)
+    const shown = () =>
+      stage.app.cloud.relay.frames.filter(({ type }) => type === 'preview:port').map(({ port }) => port)
+    await waitFor(() => shown().length > 0, 'the server on the phone', A_LONG_START_MS)
+    await wait(A_WHILE_MS)
+    deepEqual(shown(), [own])
+    other.close()
   },
 
   /** Many builds print nothing for long. Until one has ended its task isn't done, and nobody is asked anything. */
