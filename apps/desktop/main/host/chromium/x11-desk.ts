@@ -14,9 +14,6 @@ const log = logOf('Host')
 const FIND_MS = 15_000
 const FIND_PAUSE_MS = 10
 
-/** While a window opens or goes, the focus passes through others, which must not come forward for that. */
-const FOCUS_RESTS_MS = 50
-
 /** The browser's windows on an X11 display: there the window manager does for us what a browser can't do to them. */
 export class X11Desk {
   readonly #x11: X11Connection
@@ -25,17 +22,13 @@ export class X11Desk {
   readonly #newWindows = new Set<number>()
   #openings = 0
   #hiddenDesk: number | undefined
-  #focusTimer: NodeJS.Timeout | undefined
 
   private constructor(x11: X11Connection) {
     this.#x11 = x11
     x11.follow((window, atom) => {
       if (window !== undefined && this.#newWindows.has(window)) x11.unmap(window)
       else if (window !== undefined) this.#mirrors.get(window)?.observeSoon()
-      else if (atom === x11.atom('_NET_ACTIVE_WINDOW')) {
-        clearTimeout(this.#focusTimer)
-        this.#focusTimer = setTimeout(() => void this.#observeFocus(), FOCUS_RESTS_MS).unref()
-      }
+      else if (atom === x11.atom('_NET_ACTIVE_WINDOW')) void this.#observeFocus()
     })
     x11.followNew((window) => {
       if (this.#openings === 0 || !this.#hiddenDesk || !x11.isOfSameProgram(window, this.#hiddenDesk)) return
