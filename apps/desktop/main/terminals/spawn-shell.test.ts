@@ -45,10 +45,13 @@ test.each<[ShellRequest, string]>([
   expect(() => resolveSpawnShell(request, both)).toThrow(message)
 })
 
+const OURS = ['-o', 'ServerAliveInterval=30']
+
 test.skipIf(!findProgram('ssh')).each([
-  ['nothing', '', ['-o', 'ServerAliveInterval=30']],
-  ['an interval for another host', 'Host other\n  ServerAliveInterval 5\n', ['-o', 'ServerAliveInterval=30']],
+  ['nothing', '', OURS],
+  ['an interval for another host', 'Host other\n  ServerAliveInterval 5\n', OURS],
   ['an interval for all', 'ServerAliveInterval 300\n', []],
+  ['one behind a command, which only the login runs', 'Match exec true\n  ServerAliveInterval 5\n', OURS],
 ])('a login notices a dead line, with %s in its user’s own settings', async (_name, settings, added) => {
   const folder = mkdtempSync(join(tmpdir(), 'spawn-shell-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

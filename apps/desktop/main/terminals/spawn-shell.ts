@@ -8,8 +8,9 @@ import type { TerminalMeta } from './session-table.ts'
 
 const ALLOWED_PROGRAMS = new Set(['ssh', 'ssh.exe', 'plink', 'plink.exe', 'scp', 'scp.exe'])
 const LOOKUP_TIMEOUT_MS = 5000
-/** The user's settings may run anything first, such as a login in the browser. */
 const SETTINGS_TIMEOUT_MS = 3000
+/** As the shell for the commands in the user's settings: such as a login in the browser, they are for the login alone. */
+const NO_COMMANDS = '/usr/bin/false'
 /** ssh gives a line up when four of these have passed without a word: most changes of the network take less. */
 const ALIVE_SECONDS = 30
 
@@ -57,13 +58,14 @@ function clientWith(shellBin: string | undefined, shellArgs: string[]): SpawnPro
  */
 export async function noticingDeadLine(program: SpawnProgram): Promise<SpawnProgram> {
   const { shellBin, shellArgs = [] } = program
-  const isUnset = shellBin && /^serveraliveinterval 0$/m.test(await sshSettings(shellBin, shellArgs))
+  const isUnset = shellBin && /^serveraliveinterval 0$/m.test(await sshSettings(shellBin, shellArgs, NO_COMMANDS))
   return isUnset ? { shellBin, shellArgs: ['-o', `ServerAliveInterval=${ALIVE_SECONDS}`, ...shellArgs] } : program
 }
 
 /** What holds for a login by the user's own settings, a line for each. */
-export function sshSettings(client: string, args: readonly string[]): Promise<string> {
-  const options = { encoding: 'utf8', timeout: SETTINGS_TIMEOUT_MS, windowsHide: true } as const
+export function sshSettings(client: string, args: readonly string[], shell = process.env.SHELL): Promise<string> {
+  const env = { ...process.env, SHELL: shell }
+  const options = { encoding: 'utf8', timeout: SETTINGS_TIMEOUT_MS, windowsHide: true, env } as const
   return new Promise((resolve) => {
     execFile(...withOwnHandles(client, ['-G', ...args]), options, (_error, output) => resolve(output))
   })
