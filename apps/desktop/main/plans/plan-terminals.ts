@@ -13,7 +13,7 @@ const log = logOf('ScheduledPlans')
 export interface PlanTerminalsDeps {
   readonly terminals: Pick<
     Terminals,
-    'terminal' | 'shellStreamList' | 'shellStreamIsEnded' | 'spawnFromRequest' | 'shellStreamKill'
+    'terminal' | 'shellStreamList' | 'shellStreamIsEnded' | 'shellStreamSpawn' | 'shellStreamKill'
   >
   readonly queue: Pick<TaskQueue, 'taskQueuePeek' | 'taskQueueAgentMissing'>
   readonly sensing: Pick<Sensing, 'agent'>
@@ -90,8 +90,7 @@ export class PlanTerminals {
     if (cwd && !existsSync(cwd)) throw new Error(`目录不存在：${cwd}`)
     const cmd = cli?.cmd ?? ''
     log.info(`为「${name}」打开终端 @ ${cwd || '默认目录'}`)
-    const { sessionId, error } = this.#deps.terminals.spawnFromRequest(window, {
-      cwd,
+    const { sessionId, error } = this.#deps.terminals.shellStreamSpawn(window, cwd, {
       kind: 'cli',
       meta: { cmd },
       initialCommand: cmd,

@@ -94,11 +94,11 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
       },
       shellStreamList: () => [...open].map(([sessionId, info]) => ({ ...info, sessionId, kind: 'cli' }) as never),
       shellStreamIsEnded: (id) => closedAsIdle.has(id),
-      spawnFromRequest: (_window, request) => {
+      shellStreamSpawn: (_window, cwd, request) => {
         closedAsIdle.delete(request.replaces ?? '')
-        const sessionId = `t${asked.push(request)}`
+        const sessionId = `t${asked.push({ ...request, cwd })}`
         if (request.meta?.cmd === 'broken') throw new Error('no more terminals')
-        const { presetId, meta, cwd = '' } = request
+        const { presetId, meta } = request
         terminal(sessionId, { state: 'unknown', cwd, ...(presetId && { presetId }), ...(meta && { meta }) })
         if (boots) setTimeout(() => open.has(sessionId) && terminal(sessionId, { state: 'idle' }), 2 * SECOND)
         return { sessionId, cwd: '' }

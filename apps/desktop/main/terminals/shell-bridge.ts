@@ -142,11 +142,6 @@ export class ShellBridge implements Terminals {
     return noticingDeadLine(resolveSpawnShell(request, this.#options.sshClients))
   }
 
-  spawnFromRequest(owner: TerminalOwner, request: TerminalSpawnRequest): TerminalSpawnAnswer {
-    const { cwd = '', doneNotify: _doneNotify, hidden: _hidden, sshPasswordEnc: _protected, ...options } = request
-    return this.shellStreamSpawn(owner, cwd, { ...options, ...resolveSpawnShell(request, this.#options.sshClients) })
-  }
-
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer {
     const { tapes, providers, dataFolder, home, screens } = this.#options
     const provided = applyProvider(options, providers, join(dataFolder, SESSION_SETTINGS_FOLDER))

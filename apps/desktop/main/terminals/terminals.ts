@@ -179,7 +179,6 @@ export interface Terminals {
   readonly termEndedSubscribers: Listeners<[]>
 
   resolveSpawnShell(request: TerminalSpawnRequest): Promise<{ shellBin?: string; shellArgs?: readonly string[] }>
-  spawnFromRequest(owner: TerminalOwner, request: TerminalSpawnRequest): TerminalSpawnAnswer
   shellStreamSpawn(owner: TerminalOwner, cwd: string, options: SpawnOptions): TerminalSpawnAnswer
 
   terminal(sessionId: string): Readonly<Terminal>
