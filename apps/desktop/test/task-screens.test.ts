@@ -85,12 +85,19 @@ test('a task is written across a reload, done by the agent, and its result read'
   await shows('再来 [slow 2]')
   await detail.until(() => document.body.textContent.includes('everything asked for is done'))
   // the page is dark, and other programs write on white
-  const copied = await detail.evaluate(async () => {
+  const { copied, shown, shownThen } = await detail.evaluate(async () => {
+    const colours = () => [...document.querySelectorAll('button')].map((button) => getComputedStyle(button).color)
+    const nextFrame = () => new Promise(requestAnimationFrame)
+    const shown = colours()
     getSelection()?.selectAllChildren(document.body)
     document.execCommand('copy')
+    await nextFrame()
+    await nextFrame()
+    const shownThen = colours()
     const [item] = await navigator.clipboard.read()
-    return (await item?.getType('text/html'))?.text()
+    return { copied: await (await item?.getType('text/html'))?.text(), shown, shownThen }
   })
+  expect(shownThen).toEqual(shown)
   expect(new Set(copied?.match(/(?<![\w-])(?:background-)?color: \w+\([^)]+\)/g))).toEqual(
     new Set(['color: rgb(0, 0, 0)']),
   )

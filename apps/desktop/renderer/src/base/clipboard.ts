@@ -16,7 +16,11 @@ export function copyWithoutColours(): void {
   const { dataset } = document.documentElement
   const blacken = () => {
     dataset.copying = ''
-    requestAnimationFrame(() => delete dataset.copying)
+    requestAnimationFrame(() => {
+      delete dataset.copying
+      // buttons fade from one colour to another, and would come back out of the black
+      for (const fading of document.getAnimations()) if (fading instanceof CSSTransition) fading.finish()
+    })
   }
   for (const type of ['copy', 'cut']) addEventListener(type, blacken)
 }
