@@ -121,6 +121,8 @@ export class TerminalView {
       // for the widths of today's emoji
       allowProposedApi: true,
       scrollback: SCROLLBACK_LINES,
+      // on Macs it would: that button pastes, and the next Ctrl+C would copy the word instead of interrupting
+      rightClickSelectsWord: false,
       theme: paneTerminalTheme(),
       linkHandler: {
         hover: (_event, address) => {
