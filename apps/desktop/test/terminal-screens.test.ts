@@ -241,6 +241,36 @@ test('a program that reads the mouse copies what was selected in it; printed tex
   await enter(`printf '\\e[?1000l'; stty sane; clear`)
 })
 
+test('on a Mac, the Option key selects in a program that reads the mouse, and a right click selects nothing', async () => {
+  const pretend = async (userAgent: string) => {
+    await page.devtools('Emulation.setUserAgentOverride', { userAgent, platform: 'MacIntel' })
+    await page.reload()
+  }
+  await pretend('on a Mac')
+  onTestFinished(() => pretend(''))
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText())
+  const mouse = (type: string, x: number, button: string, modifiers = 0) => {
+    const buttons = type === 'mouseReleased' ? 0 : 1
+    return page.devtools('Input.dispatchMouseEvent', { type, x, y: 300, button, buttons, clickCount: 1, modifiers })
+  }
+  await page.click('three')
+  await enter(`clear; printf 'word %.0s' {1..800}; printf '\\e[?1000h\\e[?1006h'; echo reads $((1+1))`)
+  await shows('reads 2')
+  await page.evaluate(() => navigator.clipboard.writeText('mine'))
+  for (const type of ['mousePressed', 'mouseReleased']) await mouse(type, 400, 'right')
+  await shows('> mine')
+  await page.press('Control+c')
+  await shows('> mine^C')
+  expect(await clipboard()).toBe('mine')
+
+  await mouse('mousePressed', 400, 'left', 1)
+  await mouse('mouseMoved', 500, 'left', 1)
+  await mouse('mouseReleased', 500, 'left', 1)
+  await page.press('Control+c')
+  await waitFor(async () => /word/.test(await clipboard()), 'the selected text')
+  await enter(`printf '\\e[?1000l'; clear`)
+})
+
 test('a program that asks without listening leaves few answers to its shell; the next one hears its own', async () => {
   const answers = join(folder, 'answers')
   const ask = `stty -echo -icanon min 0 time 10; printf '\\e[6n%.0s' {1..20000}; wc -c > ~/answers`

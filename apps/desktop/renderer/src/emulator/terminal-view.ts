@@ -182,6 +182,8 @@ export class TerminalView {
     }
     const onMouseDown = () => {
       this.#isMouseHeld = true
+      // on Macs the Option key selects columns; where a program reads the mouse, nothing else selects at all
+      this.#terminal.options.macOptionClickForcesSelection = this.#terminal.modes.mouseTrackingMode !== 'none'
       window.addEventListener('mouseup', onMouseUp, { capture: true, once: true })
     }
     // the emulator reads its field a moment later, when the next key may have come: it finds nothing there
