@@ -77,10 +77,13 @@ test('a new terminal has the keyboard; typing echoes, and a paste arrives once',
   await enter('echo "a$((40+2))b"')
   await shows('\na42b')
   await page.evaluate(() => navigator.clipboard.writeText('echo "p$((1+1))"'))
+  // a slip, beside the key for Ctrl
+  await page.press('ContextMenu')
   await page.press('Control+v')
   await shows('> echo "p$((1+1))"')
   await page.press('Enter')
   await shows('\np2')
+  expect(await screen()).toMatch(/^p2$/m)
 })
 
 test('what is written with an input method on a page that hangs arrives in the order typed, and nothing half-written', async () => {

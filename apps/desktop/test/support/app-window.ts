@@ -40,6 +40,7 @@ const KEYS: Readonly<Record<string, readonly [code: number, text?: string]>> = {
   ArrowRight: [39],
   ArrowDown: [40],
   Delete: [46],
+  ContextMenu: [93],
 }
 
 /** The codes of signs belong to their keys; those of their letters are arrows and Insert. */

@@ -165,8 +165,10 @@ export class TerminalView {
       this.#frame = requestAnimationFrame(() => this.#placeChanged())
     })
     observer.observe(options.host)
-    const onContextMenu = (event: Event) => {
+    const onContextMenu = (event: MouseEvent) => {
       event.preventDefault()
+      // the menu key has no button, and is often hit by mistake
+      if (event.button < 0) return
       if (options.program === 'rehearsal' && this.#terminal.hasSelection()) void this.#copySelection()
       else void this.#pasteClipboard()
     }
