@@ -124,9 +124,12 @@ test('a configuration is made by picking folders and by doing a step once, and n
   await enter('echo started > log')
   await page.until(() => document.querySelector<HTMLTextAreaElement>('.coach__notes textarea')?.value.includes('> log'))
   await page.click('确认保存')
+  // each page gives the keyboard back
+  await page.until(() => document.activeElement?.closest('[aria-label="启动服务"].stepcard') !== null)
 
   await page.click('保存')
   await reads('一键发布')
+  await page.until(() => document.activeElement !== document.body)
   const stored = await page.evaluate(() => localStorage.getItem('kelvaron-deploy-v1') ?? '')
   const target = JSON.parse(stored).targets[0]
   expect(target).toMatchObject({ name: '订单服务', uploadPath: join(server.home, 'www/app.jar') })

@@ -365,6 +365,37 @@ test('a terminal saved as a session opens again with one click', async () => {
   expect((await tabs()).at(-1)).toBe('第六个*')
 })
 
+test('a form over another dialog keeps its keys, a stray Enter drops nothing of it, and the keyboard comes back', async () => {
+  const focused = () =>
+    page.evaluate(() => {
+      const { activeElement: control } = document
+      const label = control instanceof HTMLButtonElement ? control.labels[0] : undefined
+      return label?.textContent ?? control?.textContent
+    })
+  await openTerminal('普通终端', 'seven')
+  await shows('seven> ')
+  for (const key of ['Control+F6', 'Tab', 'Enter']) await page.press(key)
+  await page.until(() => document.activeElement?.tagName === 'INPUT')
+  await page.press('Tab')
+  expect(await focused()).toBe('所属分组')
+  await page.press('Tab')
+  await page.press('ArrowLeft')
+  expect(await focused()).toBe('远程 SSH')
+  await page.press('Escape')
+  expect(await focused()).toBe('取消')
+  await page.press('Escape')
+  await page.press('ArrowRight')
+  await page.press('Shift+Tab')
+  await page.press('Shift+Tab')
+  await page.type('第七个')
+  await page.press('Enter')
+  // the button that had opened the form has gone
+  await page.until(() => document.activeElement?.closest('.pane__tools') !== null)
+  await page.press('Control+F6')
+  await enter('echo "saved $((1+1))"')
+  await shows('\nsaved 2')
+})
+
 test.skipIf(!canServe('rhel'))('a login says that its line is dead, and begins anew in its tab', async () => {
   const server = await RealServer.start()
   onTestFinished(() => server.stop())

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react'
 import { Button } from '../widgets/Button.tsx'
 import { EditorHead } from '../widgets/EditorHead.tsx'
 import { useLeaving } from '../widgets/Leaving.tsx'
+import { useFocusReturn } from '../widgets/layers.ts'
 import { CoachPasswordBar } from './CoachPasswordBar.tsx'
 import { SimTerminal } from './SimTerminal.tsx'
 
@@ -44,6 +45,7 @@ export function CoachPage(props: CoachPageProps) {
     children,
   } = props
   const [connection, setConnection] = useState(0)
+  useFocusReturn(true)
   const { leave, question } = useLeaving({
     hasUnsavedWork: () => hasWork,
     note: '离开后，这次演练的结果不会填进卡片。',

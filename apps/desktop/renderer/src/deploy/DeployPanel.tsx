@@ -56,6 +56,7 @@ export function DeployPanel({ active }: Pick<ViewProps, 'active'>) {
   const [editorServerId, setEditorServerId] = useState('')
   /** Over the editor: the logins, or the form for a new one. */
   const [managed, setManaged] = useState<'servers' | 'new server'>()
+  useFocusReturn(edited !== undefined)
   useFocusReturn(managed !== undefined)
   const [prompt, setPrompt] = useState<DeployPrompt>()
 

@@ -61,13 +61,14 @@ export function useLeaving(options: LeavingOptions): { readonly leave: () => voi
   const wouldBeLost = !isKept && hasUnsavedWork()
   useEffect(() => (wouldBeLost ? holdQuit() : undefined), [wouldBeLost])
   const stay = () => setIsAsking(false)
+  const canSave = onSave !== undefined && missing.length === 0
   const question = isAsking ? (
     <Dialog
       title="有未保存的修改"
       onClose={stay}
       footer={
         <>
-          <Button size="l" onClick={stay}>
+          <Button size="l" data-first-focus={canSave ? undefined : ''} onClick={stay}>
             取消
           </Button>
           <Button
@@ -85,7 +86,7 @@ export function useLeaving(options: LeavingOptions): { readonly leave: () => voi
               size="l"
               look="primary"
               title={saveTitle}
-              disabled={missing.length > 0}
+              disabled={!canSave}
               onClick={() => {
                 stay()
                 onSave()

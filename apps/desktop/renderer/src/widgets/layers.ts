@@ -75,11 +75,12 @@ function isTabStop(control: HTMLElement, _: number, all: readonly HTMLElement[])
 
 /** For `onKeyDown` of what lies over the page: Tab goes round inside it. */
 export function keepFocusInside(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, box: Element): void {
-  if (event.key !== 'Tab') return
+  const focused = document.activeElement
+  // React also brings the keys of a dialog that was opened from this one
+  if (event.key !== 'Tab' || !box.contains(focused)) return
   const items = focusableIn(box).filter(isTabStop)
   // what has the focus may be no stop itself, such as the box
   const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
-  const focused = document.activeElement
   if (items.some((item) => focused && focused.compareDocumentPosition(item) & ahead)) return
   event.preventDefault()
   const next = event.shiftKey ? items.at(-1) : items[0]
@@ -101,15 +102,30 @@ export function isFromKeyboard(event: Event | undefined): boolean {
   return event instanceof KeyboardEvent || (event instanceof PointerEvent && event.pointerType === '')
 }
 
-/** While `open`, remembers who had the focus before and gives it back at the end. */
+/** For each open layer the places that its focus may go back to, the best first. */
+const waysBack: (readonly Element[])[] = []
+
+/** The focused control and what lies around it; then where the layer would give the focus back to that it lies in. */
+function wayBack(): readonly Element[] {
+  const places: Element[] = []
+  for (let at = document.activeElement; at && at !== document.body; at = at.parentElement) places.push(at)
+  return [...places, ...(waysBack.at(-1) ?? [])]
+}
+
+/**
+ * While `open`, remembers who had the focus before and gives it back at the end. If that one has gone, its neighbour gets
+ * it, or whoever had it before the layer that has gone with it.
+ */
 export function useFocusReturn(open: boolean): void {
-  const before = useRef<Element | null>(null)
+  const before = useRef<readonly Element[]>([])
   const wasOpen = useRef(false)
   // Read while drawing: once the layer stands, the focus may already be inside it.
-  if (open && !wasOpen.current) before.current = document.activeElement
+  if (open && !wasOpen.current) before.current = wayBack()
   wasOpen.current = open
   useEffect(() => {
     if (!open) return
+    const places = before.current
+    waysBack.push(places)
     let enteredAt = Number.NEGATIVE_INFINITY
     const note = (event: KeyboardEvent) => {
       if (event.key === 'Enter') enteredAt = event.timeStamp
@@ -117,10 +133,12 @@ export function useFocusReturn(open: boolean): void {
     window.addEventListener('keydown', note, true)
     return () => {
       window.removeEventListener('keydown', note, true)
-      const back = before.current
+      waysBack.splice(waysBack.indexOf(places), 1)
       // Somebody who took the focus meanwhile on purpose keeps it.
       const free = document.activeElement === null || document.activeElement === document.body
-      if (!free || !(back instanceof HTMLElement) || !back.isConnected) return
+      const place = places.find((element) => element.isConnected)
+      const back = place === places[0] || place?.matches(FOCUSABLE) ? place : place && focusableIn(place)[0]
+      if (!free || !(back instanceof HTMLElement)) return
       passFocus(back)
       if (back instanceof HTMLButtonElement) dropNextEnter(back, enteredAt)
     }
