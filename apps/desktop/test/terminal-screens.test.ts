@@ -396,6 +396,20 @@ test('a form over another dialog keeps its keys, a stray Enter drops nothing of 
   await shows('\nsaved 2')
 })
 
+test('the keyboard goes from tab to tab, and into a terminal only where its user wants that', async () => {
+  await page.evaluate(() => document.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus())
+  const before = await tabs()
+  for (const key of ['ArrowLeft', 'ArrowRight']) {
+    await page.press(key)
+    await wait(200) // a terminal takes the keyboard once it is drawn
+  }
+  expect(await page.evaluate(() => document.activeElement?.matches('[aria-selected="true"]'))).toBe(true)
+  expect(await tabs()).toEqual(before)
+  await page.press('Enter')
+  await enter('echo "tabs $((1+1))"')
+  await shows('\ntabs 2')
+})
+
 test.skipIf(!canServe('rhel'))('a login says that its line is dead, and begins anew in its tab', async () => {
   const server = await RealServer.start()
   onTestFinished(() => server.stop())

@@ -216,7 +216,7 @@ function PaneTitle({ pane, groupLabel, onRename, onEnter }: PaneTitleProps) {
   return (
     <>
       <h2 className="pane__title" hidden={isEditing}>
-        <button type="button" title="重命名（在终端里按 Ctrl+F6 移到标题栏）" onClick={() => setDraft(title)}>
+        <button type="button" title="重命名（Ctrl+F6 从终端移到这里，再按回到终端）" onClick={() => setDraft(title)}>
           {groupLabel ? <span className="cut">{groupLabel} &gt; </span> : null}
           <span className="cut">{title}</span>
           <Icon name="pencil" size={12} />

@@ -36,15 +36,17 @@ export function TerminalPanel({ onActiveChange, onConvertToSchedule, onGoto, onR
     if (draft.items.length > 0) onConvertToSchedule(draft)
   })
 
-  // Whoever has only a keyboard gets from terminal to terminal, and out of one: it takes all other keys for itself.
+  // Whoever has only a keyboard gets from terminal to terminal, out of one and back: it takes all other keys for itself.
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const isHere = panel.current?.contains(event.target as Node)
-      if (!isHere || !event.ctrlKey || (event.key !== 'Tab' && event.key !== 'F6')) return
+      if (!event.ctrlKey || (event.key !== 'Tab' && event.key !== 'F6')) return
+      const target = event.target as Element
+      if (!panel.current?.checkVisibility() || target.closest('[role="dialog"], [data-sf-menu]')) return
       event.preventDefault()
       event.stopPropagation()
       if (event.key === 'Tab') store.selectNeighbour(event.shiftKey ? -1 : 1)
-      else (event.target as Element).closest('.pane')?.querySelector('button')?.focus()
+      else if (target.closest('.term')) target.closest('.pane')?.querySelector('button')?.focus()
+      else store.select(store.state().selectedId)
     }
     window.addEventListener('keydown', onKeyDown, true)
     return () => window.removeEventListener('keydown', onKeyDown, true)

@@ -102,9 +102,9 @@ export class PanelStore extends PageState<PanelState> implements PanelAccess {
     this.set({ selectedId: sessionId, focusId: sessionId, focusTurn: this.state().focusTurn + 1 })
   }
 
-  /** Selects a terminal; the keyboard stays where it is. */
+  /** Selects a terminal; the keyboard stays where it is, also when the one that had it is shown again. */
   mark(sessionId: string): void {
-    if (this.pane(sessionId)) this.set({ selectedId: sessionId })
+    if (this.pane(sessionId)) this.set({ selectedId: sessionId, focusId: '' })
   }
 
   /** Selects a terminal that the user wants to see now, also when the grid has no cell for it. */
