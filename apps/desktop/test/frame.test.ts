@@ -146,4 +146,16 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
     return chosen.includes('退出应用') && chosen.includes('纸墨亮色系')
   })
   expect(app.opened()).toEqual([])
+
+  // a contrast theme of the system paints all grounds in one colour, and no shadow
+  await main.devtools('Emulation.setEmulatedMedia', { features: [{ name: 'forced-colors', value: 'active' }] })
+  const grounds = (selector: string) =>
+    main.evaluate(
+      (name) => [...document.querySelectorAll(name)].map((control) => getComputedStyle(control).backgroundColor),
+      selector,
+    )
+  for (const chosen of ['.seg > [aria-pressed="true"]', '.tile[aria-pressed="true"]', '.rail [aria-current]']) {
+    const others = await grounds(chosen.replace(/\[.*/, 'button:not([aria-pressed="true"], [aria-current])'))
+    expect(others).not.toContain((await grounds(chosen))[0])
+  }
 })

@@ -29,7 +29,7 @@ export function ProjectBrowser({ groups, chosenKey, hasSessions, onChoose, onCle
             <div key={project.key} className="project">
               <button
                 type="button"
-                aria-current={project.key === chosenKey}
+                aria-current={project.key === chosenKey || undefined}
                 title={project.label ? `${project.unit.cwd}\n最近会话：${project.label}` : project.unit.cwd}
                 onClick={() => onChoose(project.key)}
               >
