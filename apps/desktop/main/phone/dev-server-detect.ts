@@ -155,7 +155,8 @@ export class DevServerDetect {
   async #search(sessionId: string, port: number): Promise<void> {
     for (const pause of LOOKS_MS) {
       await wait(pause, undefined, { ref: false })
-      const isServed = await this.#terminals.terminal(sessionId).servesPort(port)
+      // on Windows the other question starts a PowerShell
+      const isServed = (await this.#probe(port)) && (await this.#terminals.terminal(sessionId).servesPort(port))
       if (isServed && (await this.#foundIn(sessionId, port))) return
     }
   }
