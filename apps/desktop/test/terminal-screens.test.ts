@@ -394,6 +394,14 @@ test('a form over another dialog keeps its keys, a stray Enter drops nothing of 
   await page.press('Control+F6')
   await enter('echo "saved $((1+1))"')
   await shows('\nsaved 2')
+
+  await page.click('会话')
+  await page.click('.sessions__row--group')
+  for (const name of ['第六个', '第七个']) {
+    await page.press('ArrowDown')
+    expect(await focused()).toContain(name)
+  }
+  await page.press('Escape')
 })
 
 test('the keyboard goes from tab to tab, and into a terminal only where its user wants that', async () => {

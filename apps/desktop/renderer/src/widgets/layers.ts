@@ -180,9 +180,9 @@ export function useWholeDoubleClick(): void {
   }, [])
 }
 
-/** The arrow keys, Home and End go through what can be focused in `list`. */
+/** The arrow keys, Home and End go through what can be focused in `list`, and past the buttons within its rows. */
 export function moveFocus(event: Pick<KeyboardEvent, 'key' | 'preventDefault'>, list: Element): void {
-  const items = focusableIn(list)
+  const items = focusableIn(list).filter((item) => !item.parentElement?.closest(FOCUSABLE))
   const at = items.indexOf(document.activeElement as HTMLElement)
   const steps: Record<string, number> = {
     ArrowDown: at + 1,
