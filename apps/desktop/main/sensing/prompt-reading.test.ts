@@ -103,6 +103,10 @@ test.each([
   ],
   ['the prompt of an agent that has ended', `${claude('ls')}\nme@here:~/project$ `],
   ['a plan to approve in another agent’s words', 'Would you like to proceed?\n ❯ 1. Yes, and edit files'],
+  [
+    'a plan to choose in Chinese',
+    ' ▶ 按这个计划开始执行？\n\n ▶ 1. 批量改\n   2. 逐个改\n   3. 拒绝\n   4. 要求修改\n\n ↑/↓ 移动 · 1/2/3/4 选择 · ↵ 确认',
+  ],
 ])('%s is no permission prompt', (_, text) => {
   expect(find(text)).toBeUndefined()
 })

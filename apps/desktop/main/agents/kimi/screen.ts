@@ -43,7 +43,7 @@ export const screen: ScreenRules = {
         '|运行这条命令|写入这个文件|应用这些修改|停止这个任务|批准[^？▶]{1,60})[?？]',
         '(?:(?!▶(?:run|write|apply|stop|approve|运行|写入|应用|停止|批准))[^]){0,3000}?)?',
         // in a small pane they are cut short
-        '(?:approve once|1[.)] (?:a[a-z]*\\.{3}|批))[^]{0,120}?(?:approve for this session|reject|3[.)] [r拒])',
+        '(?:approve once|批准一次|1[.)] (?:a[a-z]*|批准?)\\.{3})[^]{0,120}?(?:approve for this session|reject|3[.)] [r拒])',
       ),
       options: [
         { label: '允许一次', key: '1' },
