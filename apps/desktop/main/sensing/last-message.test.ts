@@ -55,6 +55,12 @@ test.each([
   ['codex', ['■ {"detail":"The model is not supported."}'], { failure: 'The model is not supported.' }],
   ['gemini', ['✦ Look.', `╭${rule}╮`, '│ ✓  Shell ls', `╰${rule}╯`, '', '✦ Done.', '  Bye.'], { text: 'Done.\nBye.' }],
   ['gemini', ['✦ Done.', '', rule, ' Shift+Tab to accept edits'], { text: 'Done.' }],
+  // on a screen of its own it draws a scroll bar beside the conversation
+  [
+    'gemini',
+    ['✦ Done.              █', '  Shall I go on?     █', `${' '.repeat(21)}▀`],
+    { text: 'Done.\nShall I go on?' },
+  ],
   ['gemini', ['✦ I will', '', 'ℹ Request cancelled.'], { wasStopped: true }],
   ['gemini', ['✦ I will', '', 'ℹ A potential loop was detected. The request has been halted.'], { wasStopped: true }],
   [

@@ -1,6 +1,9 @@
 import type { ScreenRules } from '../agents/screen.ts'
 import { findInputBox } from './screen-reading.ts'
 
+/** Some draw one beside the conversation. */
+const SCROLL_BAR = /(?<![▀▄█])[▀▄█]$/
+
 export interface LastMessage {
   readonly text: string
   /** It says that the agent was interrupted, or refused what it asked for. */
@@ -20,7 +23,7 @@ export function lastMessage(
   rules: ScreenRules,
   boxTop = findInputBox(lines, rules)?.top,
 ): LastMessage {
-  const above = lines.slice(0, boxTop)
+  const above = lines.slice(0, boxTop).map((line) => line.replace(SCROLL_BAR, ''))
   // without an input box a menu may be open, whose cursor is the sign of what was sent as well
   const isEntry = (line: string) => boxTop === undefined && /^\S \d\. /.test(line)
   const sent = above.findLastIndex((line) => rules.sent.test(line) && !isEntry(line))
