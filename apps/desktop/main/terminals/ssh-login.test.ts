@@ -56,7 +56,11 @@ describe('what is typed into a login', () => {
     [
       'nothing to another account',
       { password },
-      [{ print: "root@h's password: " }, { print: '(you@h) Password: ' }],
+      [
+        { print: '(me@way) The account is locked due to 3 failed logins.\r\nPassword: ' },
+        { print: "\r\nroot@h's password: " },
+        { print: '\r\n(you@h) Password: ' },
+      ],
       [],
     ],
     [
@@ -75,7 +79,7 @@ describe('what is typed into a login', () => {
         { userTypes: true },
         { print: "\r\nme@way's password: " },
         { userTypes: true },
-        { print: '\r\n(me@h) Password: ' },
+        { print: '\r\n(me@h) Your password expires in 5 days.\r\nPassword: ' },
       ],
       ['pw\r'],
     ],

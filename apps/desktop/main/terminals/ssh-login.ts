@@ -17,16 +17,17 @@ const OPEN_QUESTION = /(?:[:：?？]|\(y\/n[^\n]*\))\s*$/
 const HALF_ANSWERED = /[:：?？] [^\n]*$/
 
 /**
- * OpenSSH mostly says whose password it wants: `me@web's password:`, `(me@web) Password:`. The account may hold an `@`
+ * OpenSSH mostly says whose password it wants: `me@web's password:`, `(me@web) Password:`. Between the second and its
+ * question the server may have lines of its own, such as how long the account is locked. The account may hold an `@`
  * itself, as in `me@company@web`.
  */
-const ASKED_ACCOUNT = /([^\s(]+)@([^\s@]+?)(?:'s|\)) [^\n]*$/
+const ASKED_ACCOUNTS = /(?:(?<=^\()|(?![^\n]*\n))([^\s(]+)@([^\s@]+?)(?:'s|\)) /gm
 
 const ANSWER_DELAY_MS = 150
 /** A login that has printed something and then fallen silent for this long has come to a prompt of an unknown form. */
 const LOGGED_IN_AFTER_MS = 2600
-/** Questions and prompts are cut anywhere by the network; this much of the text before is looked at again. */
-const TAIL_LENGTH = 1000
+/** Questions and prompts are cut anywhere by the network, and some are long; this much is looked at again. */
+const TAIL_LENGTH = 4000
 
 interface SshLoginOptions {
   readonly sessionId: string
@@ -79,6 +80,8 @@ export class SshLogin {
    */
   userTyped(): void {
     if (!OPEN_QUESTION.test(this.#tail) && !HALF_ANSWERED.test(this.#tail)) this.#stopAnswering()
+    // whoever has asked so far is answered
+    this.#output = this.#output.replaceAll('(', ' ')
     // an answer begun by hand is also ended by hand
     clearTimeout(this.#answering)
     this.#answering = undefined
@@ -139,11 +142,12 @@ export class SshLogin {
   /** The way there may lead over another server, which must not get this one's password. */
   async #isOwnAccount(asked: string): Promise<boolean> {
     const { host, user } = this.#options
-    const [, askedUser, askedHost = ''] = ASKED_ACCOUNT.exec(asked) ?? []
-    if (askedUser === undefined) return true
-    if (user && user !== askedUser) return false
-    const name = askedHost.toLowerCase()
-    return name === host.toLowerCase() || (await realNames(host)).includes(name)
+    for (const [, askedUser, askedHost = ''] of asked.matchAll(ASKED_ACCOUNTS)) {
+      if (user && user !== askedUser) return false
+      const name = askedHost.toLowerCase()
+      if (name !== host.toLowerCase() && !(await realNames(host)).includes(name)) return false
+    }
+    return true
   }
 }
 
