@@ -84,9 +84,12 @@ test.each([
   expect(findInputBox(view)).toMatchObject({ text })
 })
 
-test('ten status lines of its user hide no box', () => {
+test.each([
+  ['ten of them', Array.from({ length: 10 }, (_, line) => `  status ${line}`)],
+  ['a line drawn between them', ['  Opus', `  ${'─'.repeat(20)}`, '  42%']],
+  ['a frame', ['  ╭─ ~/app', '  ╰─❯ main']],
+])('status lines of its user hide no box: %s', (_, status) => {
   const rule = '─'.repeat(30)
-  const status = Array.from({ length: 10 }, (_, line) => `  status ${line}`)
   const view = ['● Done.', '', rule, '❯ half a message', rule, ...status, '  ⏵⏵ auto mode on']
   expect(findInputBox(view)).toMatchObject({ row: 3, text: 'half a message' })
 })

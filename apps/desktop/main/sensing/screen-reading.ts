@@ -81,8 +81,8 @@ const LINES_UNDER_BOX = 12
  * answer, whatever it reads like.
  */
 export function findInputBox(view: readonly string[], rules: ScreenRules): InputBox | undefined {
-  // a message that was sent looks like the box, but has the agent's question under it
-  const questions = [new RegExp(`^\\s*(?:[╭│╰]|[${rules.cursor}]\\s*\\d)`, 'm'), ...rules.questions]
+  // a message that was sent looks like the box, but has the agent's question under it; its user's status is indented more
+  const questions = [new RegExp(`^ ?(?:[╭│╰]|[${rules.cursor}]\\s*\\d)`, 'm'), ...rules.questions]
   for (const shape of rules.boxes) {
     const { prompt, lower, scrolled } = shape
     const end = view.findLastIndex((line) => lower.test(line))

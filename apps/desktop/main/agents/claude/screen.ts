@@ -4,11 +4,11 @@ const AWAITS_LIMIT = /^ {4}Continuing (?:automatically|shortly)\b/
 
 export const screen: ScreenRules = {
   boxes: [
-    // while the user leafs through old messages, the edges count them
+    // while the user leafs through old messages, the edges count them; lines in his own status are indented
     {
-      upper: /^\s*─{10,}|^─+ History \d+\/\d+ ─/,
+      upper: /^─{10,}|^─+ History \d+\/\d+ ─/,
       prompt: /^(❯\s?|(?=!))(.*?)\s*$/,
-      lower: /^\s*─{10,}|^─+ ↓ \d+ more ─/,
+      lower: /^─{10,}|^─+ ↓ \d+ more ─/,
       scrolled: /^─+ (?:History \d+\/\d+ · )?↑ \d+ more (?:lines )?─/,
     },
   ],
