@@ -26,6 +26,8 @@ export interface Agent {
   readonly unknownCommand?: string
   /** Lets each terminal have a process of its own. Without it all share one background server. */
   readonly ownProcessSwitch?: string
+  /** Keeps it from asking at its start whether it may update itself. */
+  readonly noUpdateSwitch?: string
   readonly reports?: OwnReports
   readonly hooks?: Hooks
   /** Its hooks tell of each turn. */

@@ -4,6 +4,7 @@ import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { Sensing } from '../sensing/sensing.ts'
 import type { TaskQueue } from '../tasks/task-queue.ts'
+import { withoutUpdate } from '../terminals/agent-command.ts'
 import type { TerminalOwner, Terminals } from '../terminals/terminals.ts'
 import { normPresetCmd, type PresetMatch } from './plan-preset-match.ts'
 import { labelOf } from './plan-rules.ts'
@@ -93,7 +94,7 @@ export class PlanTerminals {
     const { sessionId, error } = this.#deps.terminals.shellStreamSpawn(window, cwd, {
       kind: 'cli',
       meta: { cmd },
-      initialCommand: cmd,
+      initialCommand: withoutUpdate(cmd),
       label: (match?.isBound && match.preset.name) || labelPrefix || labelOf(name),
       group: match?.isBound ? match.group : undefined,
       presetId: match?.preset.id,

@@ -168,6 +168,15 @@ test('a week: summer time begins, a night is slept through, and the clock is set
   expect(asked).toHaveLength(1)
 })
 
+test('nobody is there at night to say whether an agent may update itself', async () => {
+  const { plans, asked } = pelora()
+  plans.scheduledPlanCreate({ ...nine, cli: { cmd: 'codex --yolo' } })
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  expect(asked).toMatchObject([
+    { meta: { cmd: 'codex --yolo' }, initialCommand: 'codex -c check_for_update_on_startup=false --yolo' },
+  ])
+})
+
 test('a clock that was a year ahead for a moment costs no run', async () => {
   const { plans, starts } = pelora()
   plans.scheduledPlanCreate(nine)

@@ -31,6 +31,13 @@ export function withSwitch(command: string, written: string): string {
   return splitCommand(command)?.program + changed.slice(cli.length)
 }
 
+/** For an agent that starts while its user may be away. */
+export function withoutUpdate(command: string): string {
+  const cli = cliKeyFromCommand(command)
+  const written = cli && AGENT_OF[cli].noUpdateSwitch
+  return written ? withSwitch(command, written) : command
+}
+
 export function isResumeStyleCommand(command: string): boolean {
   const cli = cliKeyFromCommand(command)
   return cli !== undefined && AGENT_OF[cli].conversations.continuesOne(partsOf(command, cli).words)

@@ -16,5 +16,6 @@ export const codex: Agent = {
   hooks,
   turns,
   ownProcessSwitch: '--no-daemon',
+  noUpdateSwitch: '-c check_for_update_on_startup=false',
   reports: { app: 'codex' },
 }
