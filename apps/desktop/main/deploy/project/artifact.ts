@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { copiedPath, type ProjectProfile } from '@kelvaron/shared'
 import { entriesOf, exists, isFile, isFolder, isWithin, pathWithin, realPath, statsOf } from '../../kit/folder-look.ts'
 import { keptNames } from '../remote/kept-names.ts'
@@ -129,26 +130,34 @@ const REPORTS = /report|coverage|docs?$|test|storybook/i
  * What a build has written since, however deep: in a part of the project, or below a folder with the project's name. Several
  * sites or packages may be there, and only the user knows which one is meant.
  */
-export function findWritten(projectDir: string, { kind }: ProjectProfile, since: number): ArtifactLocation[] {
+export async function findWritten(
+  projectDir: string,
+  { kind }: ProjectProfile,
+  since: number,
+): Promise<ArtifactLocation[]> {
   const sites: ArtifactLocation[] = []
   const files: ArtifactLocation[] = []
   const isNew = (path: string) => (statsOf(path)?.mtimeMs ?? 0) >= since
-  const look = (folder: string, depth: number, isOutput: boolean) => {
+  const look = async (folder: string, depth: number, isOutput: boolean) => {
+    // a large project has tens of thousands of folders, and terminals must not wait for them
+    await nextTurn()
     if (isOutput && hasIndexHtml(folder)) {
       if (isNew(join(folder, 'index.html'))) sites.push({ path: folder, kind: 'dir' })
       return
     }
-    for (const { name, isFolder, isFile } of entriesOf(folder)) {
+    for (const { name, isFolder, isFile, isLink } of entriesOf(folder)) {
+      // what it leads to has its own place, and may be the folder that we come from
+      if (isLink) continue
       const path = join(folder, name)
       if (isFile && isOutput && ARTIFACT_FILE.test(name) && !BY_PRODUCT.test(name) && isNew(path)) {
         files.push({ path, kind: 'file' })
       }
       const isSkipped = name === 'node_modules' || (name.startsWith('.') && !/^\.(?:output|vite|vue)/.test(name))
       if (!isFolder || depth === 0 || isSkipped || (isOutput && REPORTS.test(name))) continue
-      look(path, depth - 1, isOutput || OUTPUT.test(name))
+      await look(path, depth - 1, isOutput || OUTPUT.test(name))
     }
   }
-  if (projectDir) look(projectDir, WRITTEN_DEPTH, false)
+  if (projectDir) await look(projectDir, WRITTEN_DEPTH, false)
   // of several modules, the one that was packed to run has left its first form beside it
   const programs = files.filter(({ path }) => exists(`${path}.original`))
   const packages = programs.length === 1 ? programs : files

@@ -47,6 +47,8 @@ function project(...files: readonly (string | readonly [name: string, content: u
 }
 
 const inRoot = (path: string | undefined) => path?.slice(root.length + 1)
+const written = async (since: number) =>
+  (await findWritten(root, detectProjectProfile(root), since)).map(({ path }) => inRoot(path))
 const manifest = (content: unknown) => ['package.json', content] as const
 const page = (content: string) => ['index.html', content] as const
 
@@ -191,11 +193,25 @@ describe('the artefact', () => {
     ],
     ['more than once', [manifest({}), 'a/dist/index.html', 'b/dist/index.html'], ['a/dist', 'b/dist']],
     ['nowhere', [manifest({}), 'web/index.html', 'node_modules/a/dist/index.html'], []],
-  ] as const)('was written by the build %s', (_what, files, paths) => {
+  ] as const)('was written by the build %s', async (_what, files, paths) => {
     project(...files)
-    const written = (since: number) =>
-      findWritten(root, detectProjectProfile(root), since).map(({ path }) => inRoot(path))
-    expect([written(0).toSorted(), written(Date.now())]).toEqual([paths, []])
+    expect([(await written(0)).toSorted(), await written(Date.now())]).toEqual([paths, []])
+  })
+
+  test('was written once, though links lead there as well, and up again', async () => {
+    project('web/dist/index.html')
+    symlinkSync(join(root, 'web'), join(root, 'current'), 'junction')
+    symlinkSync(root, join(root, 'web/up'), 'junction')
+    expect(await written(0)).toEqual(['web/dist'])
+  })
+
+  test('is looked for while terminals go on', async () => {
+    project('a/b/c/dist/index.html')
+    const seen: string[] = []
+    const search = written(0).then(() => seen.push('found'))
+    setImmediate(() => seen.push('terminal'))
+    await search
+    expect(seen).toEqual(['terminal', 'found'])
   })
 
   test('is what the build itself named, the deepest path first', () => {

@@ -96,7 +96,7 @@ async function searchArtifact(
     warnIfOlder(tools, found, build)
     return { found, told, written: [] }
   }
-  const written = build ? findWritten(projectDir, profile, build.startedAt) : []
+  const written = build ? await findWritten(projectDir, profile, build.startedAt) : []
   const found = findBuilt(tools, profile, build, written)
   warnIfOlder(tools, found, build)
   if (found || !projectDir || written.length > 1) return { found, told, written }
@@ -179,7 +179,7 @@ async function askForArtifact(
     if (answer.action === 'abort') throw new RunEnd('用户中止：未找到制品')
     const typed = answer.input?.trim() ?? ''
     // the user may have built it meanwhile
-    const [built, ...others] = typed || told ? [] : findWritten(projectDir, profile, askedAt)
+    const [built, ...others] = typed || told ? [] : await findWritten(projectDir, profile, askedAt)
     const found = unlessHome(built && others.length === 0 ? built : artifactAt(projectDir, typed || told))
     if (!found) continue
     if (typed) run.emit({ type: 'experience', stepId: KEY, index: -1, newCmd: typed })
