@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -18,6 +18,13 @@ test('lists the visible folders and links to folders below a row that leads up',
   expect(listDirsForPicker(file)).toEqual({ path: file, entries: [{ name: 'read.me', path: file, isDir: false }] })
   expect(listDirsForPicker(join(folder, 'gone'))).toEqual({ error: 'path not found' })
   expect(listDirsForPicker(`${folder}/../..`)).toEqual({ error: 'invalid path' })
+  rmSync(folder, { recursive: true })
+})
+
+test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)('says why a folder can’t be looked into', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'browse-'))
+  chmodSync(folder, 0)
+  expect(listDirsForPicker(folder)).toEqual({ error: '没有权限' })
   rmSync(folder, { recursive: true })
 })
 

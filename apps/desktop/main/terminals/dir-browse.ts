@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { compareNames } from '@kelvaron/shared'
+import { faultText } from '../kit/fault-text.ts'
 import { isFolder } from '../kit/folder-look.ts'
 
 interface DirEntry {
@@ -25,7 +26,7 @@ export function listDirsForPicker(path: string): DirListing {
     if (!isPlainPath(wanted)) return INVALID
     return listFolder(isWindows ? (driveRootOf(wanted) ?? resolve(wanted)) : resolve(wanted))
   } catch (error) {
-    return { error: (error instanceof Error && error.message) || 'fs error' }
+    return { error: faultText(error) || 'fs error' }
   }
 }
 
