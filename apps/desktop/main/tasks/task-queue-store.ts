@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto'
 import {
   chmodSync,
   closeSync,
@@ -15,6 +14,7 @@ import {
 import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { crc32 } from 'node:zlib'
 import { amount, anything, otherwise, type ReadBy, readJson, record, tableOf, text } from '@kelvaron/shared'
 import { OWNER_ONLY, removeLeftover } from '../kit/atomic-write.ts'
 import { logOf } from '../kit/log.ts'
@@ -56,6 +56,9 @@ const TABLES = `
 
 /** The log takes so many pages before they are moved to the file itself, for which everything waits. */
 const LOG_PAGES = 5000
+
+/** After years the file has tens of megabytes, and everything waits while we look into it: so it is read piece by piece. */
+const PIECE_BYTES = 256 * 1024
 
 /** `patienceMs`: how long another program's lock may hold us up. */
 function openStore(path: string, patienceMs: number, locking: 'NORMAL' | 'EXCLUSIVE'): DatabaseSync {
@@ -138,9 +141,13 @@ export class TaskQueueStore {
     try {
       const { ino, size } = fstatSync(this.#file)
       if (statSync(this.path).ino !== ino) return ''
-      const content = Buffer.alloc(size)
-      readSync(this.#file, content, { position: 0 })
-      return hash('sha1', content)
+      const piece = Buffer.alloc(Math.min(size, PIECE_BYTES))
+      let sum = 0
+      for (let at = 0; at < size; at += piece.length) {
+        const length = readSync(this.#file, piece, { position: at })
+        sum = crc32(piece.subarray(0, length), sum)
+      }
+      return `${size} ${sum}`
     } catch {
       return ''
     }
