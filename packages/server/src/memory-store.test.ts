@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -38,6 +38,16 @@ test('settings, users and audit entries are there again after a restart', () => 
   expect(again.listAuditEntries(30).map((entry) => entry.action)).toEqual(['login', 'before the store opened'])
   expect(again.listAuditEntries(1)).toHaveLength(1)
   again.close()
+})
+
+test('what was chosen just before the program is killed is there again', () => {
+  const store = new KelvaronMemoryStore(path, 'desktop-a')
+  store.setSetting('ui.theme', 'dark')
+  cpSync(join(folder, 'data'), join(folder, 'left'), { recursive: true })
+  const again = new KelvaronMemoryStore(join(folder, 'left', 'kelvaron-memory.sqlite'), 'desktop-a')
+  expect(again.getSetting('ui.theme')).toBe('dark')
+  again.close()
+  store.close()
 })
 
 test('the audit list does not grow without end', () => {

@@ -46,8 +46,9 @@ const SCHEMA = `
 `
 
 /**
- * The user's choices as texts under keys, in one SQLite file. Everything is on disk when a call returns. They are read
- * from memory: whoever needs one must not fail, or wait, while another program holds the file.
+ * The user's choices as texts under keys, in one SQLite file. What is written outlives this program at once, and a power
+ * cut some seconds later. They are read from memory: whoever needs one must not fail, or wait, while another program holds
+ * the file.
  */
 export class KelvaronMemoryStore {
   readonly path: string
@@ -84,7 +85,7 @@ export class KelvaronMemoryStore {
   }
 
   setSetting(key: string, value: string): void {
-    // each write waits several times for the disk, and the cloud's copy mostly holds what stands here already
+    // the cloud's copy mostly holds what stands here already
     if (this.#settings.get(key) === value) return
     this.#database
       .prepare('INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value')
@@ -147,7 +148,10 @@ function openDatabase(path: string, timeout: number): DatabaseSync | undefined {
       database.close()
       return undefined
     }
-    database.exec(SCHEMA)
+    // no change waits for the disk then: a busy one takes seconds, and all terminals would stand still
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    // also tells whether anything can be written
+    database.exec(`BEGIN IMMEDIATE; ${SCHEMA} COMMIT`)
     database.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`)
     return database
   } catch (error) {
