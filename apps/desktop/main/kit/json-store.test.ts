@@ -29,9 +29,8 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-function openStore(path = file, isBusy = false): JsonStore<string[]> {
+function openStore(path = file): JsonStore<string[]> {
   return new JsonStore({
-    isBusy,
     file: path,
     name: '[Names]',
     parse(content) {
@@ -42,7 +41,7 @@ function openStore(path = file, isBusy = false): JsonStore<string[]> {
   })
 }
 
-test('several changes within the delay make one write with the last value, and more of them don’t put it off', () => {
+test('several changes within the delay make one write with the last value, and more of them don’t put it off', async () => {
   vi.useFakeTimers()
   const store = openStore()
   store.set(['a'])
@@ -51,12 +50,16 @@ test('several changes within the delay make one write with the last value, and m
   store.save()
   expect(existsSync(file)).toBe(false)
   vi.advanceTimersByTime(100)
-  expect(openStore().value).toEqual(['a', 'b'])
+  // nobody has waited for the disk
+  expect(existsSync(file)).toBe(false)
+  // only what has begun by now still comes to its end
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(openStore().value).toEqual(['a', 'b']))
 })
 
-test('a busy file ends with the newest value, whatever comes while the disk is still at work', async () => {
+test('a file ends with the newest value, whatever comes while the disk is still at work', async () => {
   vi.useFakeTimers()
-  const store = openStore(file, true)
+  const store = openStore()
   const isOnDisk = (value: string) => vi.waitFor(() => expect(openStore().value).toEqual([value]))
   store.set(['first'])
   vi.advanceTimersByTime(500)
@@ -72,18 +75,18 @@ test('a busy file ends with the newest value, whatever comes while the disk is s
   await isOnDisk('last')
 })
 
-test('what can’t be saved is told once, and saved as soon as there is room', () => {
+test('what can’t be saved is told once, and saved as soon as there is room', async () => {
   vi.useFakeTimers()
   const told = vi.fn()
   const stop = savesFailing.add(told)
   writeFileSync(join(folder, 'deeper'), 'in the way of the folder')
   const store = openStore()
   store.set(['precious'])
-  vi.advanceTimersByTime(60_000)
+  await vi.advanceTimersByTimeAsync(60_000)
   expect(told.mock.calls).toEqual([[file]])
   rmSync(join(folder, 'deeper'))
   vi.advanceTimersByTime(10_000)
-  expect(openStore().value).toEqual(['precious'])
+  await vi.waitFor(() => expect(openStore().value).toEqual(['precious']))
   stop()
 })
 

@@ -31,8 +31,6 @@ interface JsonStoreOptions<Value> {
   readonly toFile?: (value: Value) => unknown
   /** For large files that nobody reads. */
   readonly isCompact?: boolean
-  /** For files that change every few seconds: nobody else waits for a slow disk then. */
-  readonly isBusy?: boolean
   /** Rights of a new file; 0o600 for one with secrets. */
   readonly mode?: number
 }
@@ -92,10 +90,11 @@ export class JsonStore<Value> {
 
   #saveIn(ms: number): void {
     this.#stopTimer()
-    this.#timer = setTimeout(() => (this.#options.isBusy ? void this.#saveBeside() : this.flush()), ms)
+    this.#timer = setTimeout(() => void this.#saveBeside(), ms)
     this.#timer.unref()
   }
 
+  /** While a disk is busy it takes a second and more, and all terminals would stand still. */
   async #saveBeside(): Promise<void> {
     this.#timer = undefined
     if (this.#isWriting) return

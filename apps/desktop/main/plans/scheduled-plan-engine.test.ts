@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import {
@@ -123,6 +123,12 @@ function pelora({ file = 'plans.json', taskMs = 10 * SECOND, boots = true, hasWi
     starts: () =>
       notices.flatMap(({ title, at }) => (title.startsWith('定时任务已开始：') ? [`${at} ${title.slice(8)}`] : [])),
     lastRun: (id: string) => plans.get(id)?.lastRun?.summary,
+    /** The disk has done with the last change. */
+    saved: () =>
+      vi.waitFor(() => {
+        const { plans: written } = JSON.parse(readFileSync(join(folder, file), 'utf8'))
+        expect(written).toEqual(plans.scheduledPlanList())
+      }),
     /** What a power cut leaves. */
     cutOff(): string {
       const left = join(folder, 'left.json')
@@ -199,6 +205,7 @@ test.each([
   const first = pelora()
   const { id } = first.plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(cutAfter)
+  await first.saved()
   const file = first.cutOff()
   expect(first.starts()).toHaveLength(startsBefore)
   await vi.advanceTimersByTimeAsync(pause)
@@ -216,6 +223,7 @@ test('what was missed while Pelora was away for days is the latest run, not the 
   const first = pelora()
   const { id } = first.plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(5 * SECOND)
+  await first.saved()
   const file = first.cutOff()
   await vi.advanceTimersByTimeAsync(2 * DAY_MS + 4 * HOUR_MS)
   const { lastRun } = pelora({ file }).plans.get(id) ?? {}
@@ -226,6 +234,7 @@ test('a start just before the time of a plan that was missed the day before does
   const first = pelora()
   first.plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(5 * SECOND)
+  await first.saved()
   const file = first.cutOff()
   await vi.advanceTimersByTimeAsync(DAY_MS - 30 * SECOND)
   const next = pelora({ file })
@@ -474,6 +483,7 @@ test('what an interrupted run had done is left out if the user wants that', asyn
   const first = pelora()
   const { id } = first.plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(30 * SECOND)
+  await first.saved()
   const { plans, engine, queue, lastRun } = pelora({ file: first.cutOff() })
   expect(plans.get(id)?.lastRun).toMatchObject({ done: 1, left: [1, 2] })
   // its terminal is gone, and nobody is sent there
@@ -488,6 +498,7 @@ test('of other tasks, written while the terminal for the rest of the old ones op
   const first = pelora()
   const { id } = first.plans.scheduledPlanCreate(nine)
   await vi.advanceTimersByTimeAsync(30 * SECOND)
+  await first.saved()
   const { plans, engine, queue } = pelora({ file: first.cutOff() })
   engine.scheduledPlanRunNow(id, true)
   await vi.advanceTimersByTimeAsync(SECOND)
@@ -504,6 +515,7 @@ test.each(['its terminal closes', 'the application crashes'])(
     await vi.advanceTimersByTimeAsync(25 * SECOND)
     run.plans.scheduledPlanUpdate(id, { tasks: ['four', 'five', 'six'].map((title) => ({ title, detail: '' })) })
     await vi.advanceTimersByTimeAsync(5 * SECOND)
+    await run.saved()
     if (end === 'its terminal closes') run.close('t1')
     else run = pelora({ file: run.cutOff() })
     await vi.advanceTimersByTimeAsync(5 * SECOND)

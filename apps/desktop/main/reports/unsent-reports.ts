@@ -23,7 +23,6 @@ export class UnsentReports {
       },
       toFile: (waiting) => waiting.map(({ userId, record }) => ({ ...record, userId })),
       isCompact: true,
-      isBusy: true,
     })
   }
 
