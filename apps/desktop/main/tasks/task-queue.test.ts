@@ -1014,6 +1014,19 @@ describe('what the user does', () => {
     expect(list()).toEqual(['now:aborted', 'a:executing', 'b:paused'])
   })
 
+  test('what was held, resumed by itself and then skipped does not come back with the others', async () => {
+    const { queue, id, list } = started('a', 'b', 'c')
+    queue.taskQueueStop(T, true)
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueSetPaused(T, id('b'), false)
+    await vi.advanceTimersByTimeAsync(3000)
+    queue.taskQueueSkipCurrent(T)
+    await vi.advanceTimersByTimeAsync(5000)
+    queue.taskQueueContinue(T)
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(list()).toEqual(['a:aborted', 'b:aborted', 'c:executing'])
+  })
+
   test('marking the last waiting task done settles the queue', () => {
     const { queue, id, list, finish } = started('now', 'a')
     queue.taskQueuePause(T)

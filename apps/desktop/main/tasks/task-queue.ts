@@ -193,7 +193,7 @@ export class TaskQueue {
     const task = findTask(this.taskQueueGet(sessionId), taskId)
     const isInterrupted = task?.status === 'queued' && task.interruptedAt !== undefined
     if (!paused && (task?.status === 'paused' || isInterrupted))
-      return this.#queueAgain(sessionId, { ...task, status: 'queued' })
+      return this.#queueAgain(sessionId, { ...task, status: 'queued', held: undefined })
     return this.#change(sessionId, (state) => {
       if (!task || isExecuting(task)) return undefined
       return task.status === 'queued' && paused
