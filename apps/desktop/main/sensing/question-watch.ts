@@ -43,17 +43,16 @@ const EXPLANATION_LINES = 8
 
 const LATER_ENTRY = /^[^\p{L}\p{N}]*[2-9][.)\]]\s/u
 
-/** The question above the choices, or else the line that stands there; of a dialog without numbered ones its title. */
+/** The question above the choices, or else how the paragraph there begins; of a dialog without numbered ones its title. */
 export function questionAbove(view: readonly string[]): string {
   const menu = view.findLastIndex((line) => FIRST_ENTRY.test(line))
   // a low pane has no room for the question
   if (menu < 0 && view.some((line) => LATER_ENTRY.test(line))) return ''
-  const above = view
-    .slice(0, menu < 0 ? undefined : menu)
-    .map((line) => line.replace(BORDERS, ''))
-    .filter((line) => line !== '')
-  const question = above.slice(-EXPLANATION_LINES).findLast((line) => line.endsWith('?'))
-  return question ?? (menu < 0 ? dialogTitle(view) : (above.at(-1) ?? ''))
+  const lines = view.slice(0, menu < 0 ? undefined : menu).map((line) => line.replace(BORDERS, ''))
+  const explained = lines.filter((line) => line !== '').slice(-EXPLANATION_LINES)
+  const question = explained.findLast((line) => line.endsWith('?'))
+  if (question !== undefined || menu < 0) return question ?? dialogTitle(view)
+  return lines.findLast((line, row) => line !== '' && !lines[row - 1]) ?? ''
 }
 
 const STATUS_LINES = 2

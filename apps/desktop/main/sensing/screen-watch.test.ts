@@ -342,6 +342,11 @@ test.each([
     'New Agents Discovered',
   ],
   [
+    'Gemini, whose quota is used up,',
+    '╭───╮\r\n│   │\r\n│ Usage limit reached for gemini-pro.\r\n│ /model to switch models.\r\n│   │\r\n│ ● 1. Keep trying\r\n│   2. Stop\r\n╰───╯',
+    'Usage limit reached for gemini-pro.',
+  ],
+  [
     'Gemini that has no key yet',
     '│ Enter Gemini API Key\r\n│ ╭───╮\r\n│ (Press Enter to submit, Esc to cancel, Ctrl+C to clear stored key)',
     '',
