@@ -10,8 +10,8 @@ function overlap(nearA: number, lengthA: number, nearB: number, lengthB: number)
 function isOnAnyDisplay(rect: Rect, workAreas: readonly Rect[], needed: number): boolean {
   return workAreas.some(
     (area) =>
-      overlap(rect.x, rect.width, area.x, area.width) >= needed &&
-      overlap(rect.y, rect.height, area.y, area.height) >= needed,
+      overlap(rect.x, rect.width, area.x, area.width) >= Math.min(needed, rect.width) &&
+      overlap(rect.y, rect.height, area.y, area.height) >= Math.min(needed, rect.height),
   )
 }
 

@@ -17,6 +17,8 @@ export class MainWindowPlace {
   readonly #displays: HostDisplays
   /** Where the main window stands when it is neither maximised nor narrowed. */
   #normal: Rect | undefined
+  /** What the displays had room for when it was put there. */
+  #normalAreas: readonly Rect[] = []
   /** It was made narrower so that the panel fits beside it. */
   #narrowed: { original: Rect; fitted: Rect } | undefined
   #isLean = false
@@ -61,14 +63,18 @@ export class MainWindowPlace {
     const bounds = main.bounds()
     if (this.#narrowed && nearRect(bounds, this.#narrowed.fitted)) return
     this.#normal = bounds
+    this.#normalAreas = this.#workAreas()
   }
 
-  /** When a display goes, some desktops leave only an edge of its windows in sight, and of hidden or maximised ones nothing. */
-  bringBack(): void {
+  /**
+   * When a display goes or shrinks, some desktops leave only a part of its windows in sight, and of hidden or maximised
+   * ones nothing. Answers the new place, if it needs one.
+   */
+  bringBack(): Rect | undefined {
     const main = this.#mainWindow()
-    if (!isShown(main) || main.isMaximized()) return
+    if (!isShown(main) || main.isMaximized()) return undefined
     const bounds = main.bounds()
-    if (this.#onDisplay(bounds) !== bounds) this.#putBack(main, bounds)
+    return this.#onDisplay(bounds) === bounds ? undefined : this.#putBack(main, bounds)
   }
 
   /** Answers where it stands now: the display on which it stood may have gone. */
@@ -79,8 +85,14 @@ export class MainWindowPlace {
   }
 
   #onDisplay(rect: Rect): Rect {
-    const workAreas = this.#displays.all().map(({ workArea }) => workArea)
-    return restoreFloatingBounds(rect, workAreas, Math.min(rect.width, rect.height) / 2)
+    // only its user puts it partly out of sight
+    const wasWhole = restoreFloatingBounds(rect, this.#normalAreas, Number.POSITIVE_INFINITY) === rect
+    const needed = wasWhole ? Number.POSITIVE_INFINITY : Math.min(rect.width, rect.height) / 2
+    return restoreFloatingBounds(rect, this.#workAreas(), needed)
+  }
+
+  #workAreas(): readonly Rect[] {
+    return this.#displays.all().map(({ workArea }) => workArea)
   }
 
   narrow(from: Rect, fitted: Rect): void {

@@ -106,11 +106,11 @@ export class TaskWindowPlace {
   // Beside the main window
 
   /** Puts both windows side by side, and makes the main window narrower where the screen is too small for them. */
-  layoutDocked(): void {
+  layoutDocked(written?: Rect): void {
     const side = this.#dock
     if (!side) return
     const main = this.#deps.mainWindow()
-    const mainRect = this.#mainPlace.rect()
+    const mainRect = written ?? this.#mainPlace.rect()
     if (!isAlive(main) || !mainRect) {
       this.#position()
       return
@@ -156,9 +156,12 @@ export class TaskWindowPlace {
   /** The desktop has had its time to move the windows; they may still stand where no display is. */
   displaysChanged(): void {
     if (!isShown(this.#deps.mainWindow())) return
-    this.#mainPlace.bringBack()
+    const place = this.#mainPlace.bringBack()
     if (this.#mainPlace.isLean) this.enterLeanMax()
-    else this.#positionInSight()
+    else {
+      this.#positionInSight(place)
+      if (this.#push > 0) this.layoutDocked(place)
+    }
   }
 
   /**
@@ -180,9 +183,9 @@ export class TaskWindowPlace {
   }
 
   /** For a main window that jumped instead of moving: the panel may stand on the display beside it, but not on none. */
-  #positionInSight(): void {
+  #positionInSight(written?: Rect): void {
     const side = this.#dock
-    const main = this.#mainPlace.rect()
+    const main = written ?? this.#mainPlace.rect()
     if (!this.#deps.taskWindow() || !side || !main) return
     const { width } = this.#rect
     const { workArea } = this.#deps.displays.matching(resolveDockRect(main, side, width, 0))

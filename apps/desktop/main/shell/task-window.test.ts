@@ -304,6 +304,30 @@ describe.each([
   })
 })
 
+test('both windows fit a smaller resolution, as of a projector; what the user has put partly out of sight stays there', async () => {
+  const { host, tasks, mainWindow, panel } = openDesk()
+  await settle()
+  mainWindow().setBounds({ x: 330, y: 240, width: 1130, height: 720 })
+  tasks.openTaskqWindow('t1')
+  await settle()
+  const change = async (width: number, height: number) => {
+    const area = { x: 0, y: 0, width, height }
+    host.setDisplays([{ id: 1, bounds: area, workArea: area }])
+    await settle()
+  }
+  await change(1280, 720)
+  expect(mainWindow().bounds()).toEqual({ x: 150, y: 0, width: 670, height: 720 })
+  expect(panel().bounds()).toEqual({ x: 820, y: 0, width: 460, height: 720 })
+  await change(1100, 720)
+  const { x, width } = mainWindow().bounds()
+  expect(panel().bounds().x).toBe(x + width)
+
+  mainWindow().setBounds({ y: 100 })
+  await settle()
+  await change(1100, 700)
+  expect(mainWindow().bounds().y).toBe(100)
+})
+
 test('a panel restored beside a minimised full screen stays on the screen', async () => {
   const { main, tasks, mainWindow, panel } = openDesk()
   await settle()
