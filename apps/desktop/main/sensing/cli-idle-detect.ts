@@ -209,18 +209,20 @@ export class IdleWatch {
     }
     if (now - this.#past.drewAt < STREAMING_MS) this.#analyze('sample')
     const agent = this.#agent
-    const stillMs = now - this.#lastChangeAt
+    const hasSaidReady = this.#task !== undefined && agent.saidReadySince(this.#task.armedAt)
+    // what moves on after that is its user's own status, such as a clock
+    const stillMs = now - (hasSaidReady ? this.#reports.at : this.#lastChangeAt)
     const asksInNewForm = this.#asksInNewForm()
     // a conversation that its user leafs through at work may hold old questions
     const mayAsk = this.#past.isNew || (this.#isAtWork && agent.word !== 'working')
     if (!agent.hasPanel) this.#isOffer = undefined
     else this.#isOffer ??= !agent.isWorking && this.#lastKeyAt < this.#past.workedAt
     this.#question.look((mayAsk && agent.asksItself) || asksInNewForm || this.#isOffer === true)
-    if (stillMs < FREEZE_IDLE_MS || now - this.#past.drewAt < FREEZE_IDLE_MS) return
-    if (agent.isInTurn) return
+    const isDrawing = !hasSaidReady && now - this.#past.drewAt < FREEZE_IDLE_MS
+    if (stillMs < FREEZE_IDLE_MS || isDrawing || agent.isInTurn) return
     if (this.#task) {
       if (this.#isUnsent(this.#task) || this.#question.isSeen) return
-      this.#task.stillScreen(stillMs, this.#looksIdle(), agent.saidReadySince(this.#task.armedAt))
+      this.#task.stillScreen(stillMs, this.#looksIdle(), hasSaidReady)
     } else if (this.#past.state === 'busy' && !agent.isStarting && !agent.isLoadingSince(stillMs)) {
       log.info(`screen frozen ${Math.round(stillMs / 1000)}s on ${this.#sessionId} -> idle`)
       this.#setState('idle')

@@ -763,6 +763,19 @@ describe('an armed task', () => {
     expect(isDone()).toBe(true)
   })
 
+  test('ends without its marker also below a clock that its user has there', async () => {
+    hasHooks = true
+    await arm()
+    print(`${report('state=working')}${BUSY}`)
+    await wait(5)
+    print(report('state=done'))
+    for (let second = 0; second < 15; second++) {
+      print(`${IDLE}\r\n10:42:${second}`)
+      await wait(1)
+    }
+    expect(isDone()).toBe(true)
+  })
+
   test('goes on while an agent writes that shows its work in a way of its own', async () => {
     await arm()
     const writes = (text: string) => print(`\x1b[2J\x1b[H${text}\r\nat it\r\n${BOX}? for shortcuts`)
