@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { isAbsolute, join, relative, sep } from 'node:path'
 
 interface FolderEntry {
@@ -48,6 +49,11 @@ export function statsOf(path: string): Stats | undefined {
   } catch {
     return undefined
   }
+}
+
+/** The same while everything else goes on: a sleeping disk, or one in the network, takes many seconds to answer. */
+export async function statsSoon(path: string): Promise<Stats | undefined> {
+  return stat(path).catch(() => undefined)
 }
 
 export function exists(path: string): boolean {

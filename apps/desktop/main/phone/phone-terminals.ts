@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import {
   commandWithoutKeys,
   cutMiddle,
@@ -13,6 +12,7 @@ import {
 } from '@kelvaron/shared'
 import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
+import { statsSoon } from '../kit/folder-look.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { Sensing } from '../sensing/sensing.ts'
@@ -149,7 +149,7 @@ async function createTerminal(
   // not the command, which may hold a password
   const shown = Object.entries({ label, kind, group, cwd })
   log.info(`term:create ${shown.map(([name, value]) => `${name}=${value || '-'}`).join(' ')}`)
-  if (cwd && !existsSync(typedFolder(cwd))) {
+  if (cwd && !(await statsSoon(typedFolder(cwd)))) {
     return { ok: false, error: `目录不存在：${cwd}（该预设的目录在这台电脑上不存在）` }
   }
   const window = findWindow()

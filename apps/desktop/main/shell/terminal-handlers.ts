@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import {
   commandWithOwnKeys,
   messageOf,
@@ -13,7 +12,7 @@ import type { Host, HostWindow } from '../host/host.ts'
 import { sendToAll } from '../host/send.ts'
 import { isAlive } from '../host/window-common.ts'
 import { faultText } from '../kit/fault-text.ts'
-import { isFolder } from '../kit/folder-look.ts'
+import { statsSoon } from '../kit/folder-look.ts'
 import { logOf } from '../kit/log.ts'
 import { typedFolder } from '../kit/typed-folder.ts'
 import type { ProjectStore } from '../plans/project-store.ts'
@@ -74,7 +73,7 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
     const fault = missingKeyText(request.initialCommand ?? '')
     if (fault) return { sessionId: '', cwd: '', error: fault }
     const cwd = typedFolder(folder)
-    if (cwd && !isFolder(cwd)) return { sessionId: '', cwd: '', error: `目录不存在：${cwd}` }
+    if (cwd && !(await statsSoon(cwd))?.isDirectory()) return { sessionId: '', cwd: '', error: `目录不存在：${cwd}` }
     try {
       const meta = await openSavedPassword(host, request)
       const program = await terminals.resolveSpawnShell({ ...request, cwd, meta })
@@ -150,7 +149,8 @@ export function terminalHandlers(deps: TerminalHandlersDeps): Handlers<'terminal
     shellOpenFolder: async (path) => {
       const folder = typedFolder(path)
       if (!folder) return { ok: false, error: '没有本地目录' }
-      if (!isFolder(folder)) return { ok: false, error: existsSync(folder) ? '不是目录' : '目录不存在' }
+      const stats = await statsSoon(folder)
+      if (!stats?.isDirectory()) return { ok: false, error: stats ? '不是目录' : '目录不存在' }
       return outcomeOf(() => host.openPath(folder))
     },
     shellOpenExternal: async (url) => {
