@@ -5,6 +5,7 @@ import { AGENT_OF } from '../agents/agents.ts'
 import type { DecryptedProvider } from '../agents/config/agent-settings.ts'
 import { atomicWrite, OWNER_ONLY, onceFree } from '../kit/atomic-write.ts'
 import { faultText } from '../kit/fault-text.ts'
+import { readText } from '../kit/folder-look.ts'
 import { logOf } from '../kit/log.ts'
 import type { CliProviderStore } from './cli-provider-store.ts'
 import type { CliProviderSwitch } from './cli-provider-switch.ts'
@@ -64,7 +65,9 @@ function write(entry: DecryptedProvider, folder: string): OwnProvider {
   if (!ownSettings) return { ok: false, error: NO_OWN_PROVIDER }
   const file = join(folder, settingsFileName(entry.id))
   try {
-    atomicWrite(file, ownSettings.content(entry), OWNER_ONLY)
+    const content = ownSettings.content(entry)
+    // mostly the terminal before it has the same, and each write waits for the disk
+    if (readText(file) !== content) atomicWrite(file, content, OWNER_ONLY)
     return { ok: true, settings: { option: ownSettings.option, file } }
   } catch (error) {
     return { ok: false, error: `写入终端模型配置失败：${faultText(error)}` }

@@ -232,7 +232,11 @@ describe('one terminal with a provider of its own', () => {
       ANTHROPIC_MODEL: 'flash[2m]',
       CLAUDE_CODE_AUTO_COMPACT_WINDOW: '700000',
     })
-    expect(statSync(own.settings.file).mode & 0o777).toBe(0o600)
+    const { mode, ino } = statSync(own.settings.file)
+    expect(mode & 0o777).toBe(0o600)
+    // the next terminal gets the same file
+    providers.withOwnProvider('claude', id, home.path('s'))
+    expect(statSync(own.settings.file).ino).toBe(ino)
   })
 
   test('keys in plain text go with their entry, and with the application', async () => {
