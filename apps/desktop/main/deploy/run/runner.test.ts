@@ -450,6 +450,23 @@ test.each([
 )
 
 test.each([
+  ['scp: dest open "site/a": Permission denied', '不能写入这里'],
+  ['scp: open local "././a": Permission denied', '没有权限读取'],
+  ['scp: local opendir "././data": Permission denied', '没有权限读取'],
+])('an upload says on which side something is locked: %s', async (error, advice) => {
+  write({ 'project/index.html': 'new' })
+  vi.spyOn(transport, 'runScp').mockResolvedValueOnce({ ok: false, error })
+  let told = ''
+  answer = ({ detail = '' }) => {
+    told = detail
+    return { action: 'abort' }
+  }
+  const steps = [card('a', 'upload', [], { uploadPath: join(root, 'www') })]
+  await runner().deployExecute(order({ source: 'local', localArtifactDir: join(root, 'project'), steps }))
+  expect(told).toContain(advice)
+})
+
+test.each([
   ['an empty folder', { 'www/other': 'x' }, [], undefined, []],
   ['files without any backup', { 'www/index.html': 'old' }, [], ['旧文件没有备份'], []],
   [

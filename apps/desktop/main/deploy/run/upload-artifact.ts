@@ -142,6 +142,10 @@ function adviceOn(error: string, user: string | undefined): string {
   if (/message too long/.test(error)) {
     return `\n账号 ${user} 的登录脚本（如 ~/.bashrc）会输出文字，文件因此传不过去：在它的第一行加上 case $- in *i*) ;; *) return;; esac，再重试`
   }
+  // containers leave files of other users in a project
+  if (/(?:open local|local opendir) .*: Permission denied/.test(error)) {
+    return '\n这台电脑上的这些文件，你自己的账号没有权限读取（容器写出的文件常常这样）：改好它们的权限，或把它们移出这个目录，再重试'
+  }
   return /Permission denied/.test(error)
     ? `\n账号 ${user} 不能写入这里：可以传到它自己的目录（如 ~/new），再在「更新部署」卡片里用 sudo cp 放过去`
     : ''
