@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DeployServer } from '@kelvaron/shared'
@@ -54,6 +54,16 @@ describe('to a real server', () => {
     expect([await typed.echo(), (await typed.upload()).ok]).toEqual(['in', true])
     expect(stage.asked()).toMatchObject([{ type: 'question', detail: expect.stringMatching(/^密钥口令不对/) }])
     expect(readFileSync(join(stage.host.home, 'a.txt'), 'utf8')).toBe('typed')
+  })
+
+  test('a folder arrives also under the name of a link to it', async () => {
+    stage = await DeployStage.open()
+    const folder = build({ 'v2/a.txt': 'new' })
+    symlinkSync(join(folder, 'v2'), join(folder, 'latest'), 'junction')
+    expect(await copy(folder, '~/site', true)).toMatchObject({ ok: true })
+    for (const name of ['v2', 'latest']) {
+      expect(readFileSync(join(stage.host.home, 'site', name, 'a.txt'), 'utf8')).toBe('new')
+    }
   })
 
   test('a file and what is in a folder arrive whole, over longer old ones, but neither keys nor the history of the code', async () => {

@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path'
 import { messageOf, SSH_PORT, stripControlSequences } from '@kelvaron/shared'
 import { steadyNow } from '../../kit/clock.ts'
+import { entriesOf } from '../../kit/folder-look.ts'
 import { sshTarget } from '../../terminals/spawn-shell.ts'
 import type { ClientTerminal } from './client-terminals.ts'
 import { keptNames, uploadedNames } from './kept-names.ts'
@@ -187,9 +188,14 @@ async function copyNames(
   }
 }
 
-/** The folder itself stays here: only what is in it is copied. */
+/**
+ * The folder itself stays here: only what is in it is copied. A link to a folder, such as `latest`, the client follows only
+ * where it is named.
+ */
 function contentOf({ localPath, withoutPackages }: Copy): string[] {
-  return keptNames(localPath, withoutPackages).length > 0 ? uploadedNames(localPath, withoutPackages) : ['.']
+  const hasLinks = entriesOf(localPath).some(({ isLink, isFolder }) => isLink && isFolder)
+  const isWhole = !hasLinks && keptNames(localPath, withoutPackages).length === 0
+  return isWhole ? ['.'] : uploadedNames(localPath, withoutPackages)
 }
 
 /** A path from the home folder on is a relative one: not every server knows what `~` means here. `~name` would be a user. */

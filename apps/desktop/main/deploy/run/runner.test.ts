@@ -453,7 +453,8 @@ test.each([
   ['scp: dest open "site/a": Permission denied', '不能写入这里'],
   ['scp: open local "././a": Permission denied', '没有权限读取'],
   ['scp: local opendir "././data": Permission denied', '没有权限读取'],
-])('an upload says on which side something is locked: %s', async (error, advice) => {
+  ['scp: local "././node_modules/a" is not a regular file', '换成真正的文件夹'],
+])('an upload that fails says what to do: %s', async (error, advice) => {
   write({ 'project/index.html': 'new' })
   vi.spyOn(transport, 'runScp').mockResolvedValueOnce({ ok: false, error })
   let told = ''

@@ -142,6 +142,9 @@ function adviceOn(error: string, user: string | undefined): string {
   if (/message too long/.test(error)) {
     return `\n账号 ${user} 的登录脚本（如 ~/.bashrc）会输出文字，文件因此传不过去：在它的第一行加上 case $- in *i*) ;; *) return;; esac，再重试`
   }
+  if (/local ".+" is not a regular file/.test(error)) {
+    return '\nscp 传不了下层目录里指向文件夹的链接：把它们换成真正的文件夹，再重试。如果是 pnpm 等装在 node_modules 里的，在「更新部署」卡片里让服务器自己安装（如 pnpm install），就不用上传'
+  }
   // containers leave files of other users in a project
   if (/(?:open local|local opendir) .*: Permission denied/.test(error)) {
     return '\n这台电脑上的这些文件，你自己的账号没有权限读取（容器写出的文件常常这样）：改好它们的权限，或把它们移出这个目录，再重试'
