@@ -11,7 +11,7 @@ const STOP_RETRIES = 2
 /** `text`: as long as it is on its way. */
 export async function stopTask(visit: BoxVisit, taskId: string, text: PastedText | undefined): Promise<void> {
   const reason = `stops task ${taskId}`
-  if (text?.presses === 0) return takeBack(visit, text, reason)
+  if (text && !text.isSent) return takeBack(visit, text, reason)
   const { hasUnsentInput, boxText } = visit.agent
   // the agent rests, as a build still runs, and its user has begun his next message
   if (!text && hasUnsentInput && !isFromPrompt(boxText)) return

@@ -51,6 +51,11 @@ export class PastedText extends BoxVisit {
     return this.presses === 0 || (!this.hasTyped && this.agent.hasUnsentInput)
   }
 
+  /** The agent has got its Enter, from us or from its user. */
+  get isSent(): boolean {
+    return this.presses > 0 || (this.#lineEnd === 'sent' && this.hasWorked === true)
+  }
+
   /** Nothing: nobody can tell. */
   get hasWorked(): boolean | undefined {
     return this.agent.hasWorkedSince(this.startedAt)

@@ -897,6 +897,21 @@ describe('what the user does', () => {
     expect(written.slice(2)).toEqual([ESCAPE, ESCAPE])
   })
 
+  test('a skip reaches an agent whose user has sent the text himself, and leaves him what he writes next', async () => {
+    const { queue, terminal, written, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(500)
+    terminal(T, { types: true, lineEnd: 'sent', hasWorked: true, waitsForAnswer: true, boxText: '' })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(queue.taskQueueGet(T).waitsFor).toBe('answer')
+    queue.taskQueueSkipCurrent(T)
+    terminal(T, { waitsForAnswer: false, types: true, typedText: 'my', boxText: 'my', hasUnsentInput: true })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(written.slice(1)).toEqual([ESCAPE])
+    terminal(T, { typedText: '', boxText: '', hasUnsentInput: false })
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(list()).toEqual(['a:aborted', 'b:executing'])
+  })
+
   test('a stop reaches an agent that sleeps once it wakes up, and never its shell', async () => {
     const { queue, terminal, written } = started('a')
     await vi.advanceTimersByTimeAsync(1000)

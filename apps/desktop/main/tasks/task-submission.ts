@@ -119,6 +119,7 @@ export class TaskSubmissions {
     if (!text) return undefined
     const now = steadyNow()
     if (text.presses > 0) return now - text.pressedAt > SLOW_ENTER_MS && text.isUnsent ? 'enter' : undefined
+    if (text.isSent) return undefined
     if (text.agent.hasPanel) return 'panel'
     if (text.hasLetters) return 'letters'
     return now - text.startedAt > SLOW_READER_MS && !text.isRead ? 'start' : undefined
