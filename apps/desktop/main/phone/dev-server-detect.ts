@@ -19,6 +19,8 @@ const SCREEN_LINES = 60
 const SCREEN_LENGTH = 8000
 /** Some servers need most of a minute to start, and their agent names them before. */
 const LOOKS_MS = [0, 2000, 8000, 30_000]
+/** A server that isn't its own hardly ever becomes that, and an agent may go on naming it all day. */
+const FOREIGN_MS = 300_000
 /** Some servers listen on one of them only. */
 export const LOOPBACK_HOSTS = ['127.0.0.1', '::1', 'localhost'] as const
 /** Pelora's own: whoever reached them from the phone would be on this computer. */
@@ -159,6 +161,7 @@ export class DevServerDetect {
       const isServed = (await this.#probe(port)) && (await this.#terminals.terminal(sessionId).servesPort(port))
       if (isServed && (await this.#foundIn(sessionId, port))) return
     }
+    if (await this.#probe(port)) await wait(FOREIGN_MS, undefined, { ref: false })
   }
 
   /** A server that was taken over by another terminal lives on. */
