@@ -60,10 +60,8 @@ export class DeployRunner {
     const { run, server } = order
     const report = new RunReport(run, this.#stamps.next(Date.now()))
     try {
-      const backup = await work({
-        ...{ ...order, target, report, llm: this.#llm },
-        transport: this.#openTransport(run, server),
-      })
+      const transport = this.#openTransport(run, server)
+      const backup = await work({ ...order, target, report, transport, llm: this.#llm })
       const { warnings } = report
       const result = {
         ok: true,
