@@ -2,6 +2,7 @@ import type { AuthUser, DeviceInfo } from '@kelvaron/shared'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { callBridge } from '../base/bridge.ts'
 import { copyText } from '../base/clipboard.ts'
+import { isComposed } from '../base/composed-key.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Dialog } from '../widgets/Dialog.tsx'
 import { Notice } from '../widgets/Feedback.tsx'
@@ -82,7 +83,7 @@ export function DeviceSettingsDialog({ user, onClose }: DeviceSettingsDialogProp
   }
 
   const saveOnEnter = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) void save()
+    if (event.key === 'Enter' && !isComposed(event.nativeEvent)) void save()
   }
   const disabled = !saved || saving
 

@@ -1,5 +1,6 @@
 import type { DeployRunKind } from '@kelvaron/shared'
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
+import { isComposed } from '../base/composed-key.ts'
 import { Button } from '../widgets/Button.tsx'
 import { Icon } from '../widgets/Icon.tsx'
 import { DEPLOY_RUN_LABELS } from './deploy-words.ts'
@@ -82,7 +83,7 @@ export function QuestionCard({ question, from, kind, onVisit, active, onText, on
           spellCheck={false}
           onChange={(event) => onText(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing && !isUnread) onAnswer('retry')
+            if (event.key === 'Enter' && !isComposed(event.nativeEvent) && !isUnread) onAnswer('retry')
           }}
         />
       ) : null}

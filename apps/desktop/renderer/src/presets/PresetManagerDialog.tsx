@@ -8,6 +8,7 @@ import {
   type SessionPreset,
 } from '@kelvaron/shared'
 import { useLayoutEffect, useState } from 'react'
+import { isComposed } from '../base/composed-key.ts'
 import { Button, IconButton } from '../widgets/Button.tsx'
 import { ConfirmDialog, Dialog } from '../widgets/Dialog.tsx'
 import { useLeaving } from '../widgets/Leaving.tsx'
@@ -236,7 +237,7 @@ function GroupNameDialog({ group, onSave, onClose }: GroupNameDialogProps) {
         value={name}
         onChange={(event) => setName(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) save()
+          if (event.key === 'Enter' && !isComposed(event.nativeEvent)) save()
         }}
       />
       {question}

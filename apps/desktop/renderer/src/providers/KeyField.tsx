@@ -1,6 +1,7 @@
 import type { ProviderPublicView, ProviderTemplate } from '@kelvaron/shared'
 import { useEffect, useId, useState } from 'react'
 import { askBridge, callBridge } from '../base/bridge.ts'
+import { isComposed } from '../base/composed-key.ts'
 import { IconButton } from '../widgets/Button.tsx'
 import { bridgeErrorText } from './provider-rules.ts'
 
@@ -67,7 +68,7 @@ export function KeyField({ entry, template, value, canKeepKeys, onText, onReveal
             onText(event.target.value)
           }}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) onEnter()
+            if (event.key === 'Enter' && !isComposed(event.nativeEvent)) onEnter()
           }}
         />
         <IconButton

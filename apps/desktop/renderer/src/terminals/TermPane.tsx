@@ -231,7 +231,7 @@ function PaneTitle({ pane, groupLabel, onRename, onEnter }: PaneTitleProps) {
           onChange={(event) => setDraft(event.target.value)}
           onBlur={commit}
           onKeyDown={(event) => {
-            if (event.nativeEvent.isComposing) return
+            if (isComposed(event.nativeEvent)) return
             if (event.key === 'Escape') setDraft(null)
             if (event.key !== 'Enter') return
             // the terminal would take the press for its own
