@@ -80,8 +80,8 @@ export class SshLogin {
    */
   userTyped(): void {
     if (!OPEN_QUESTION.test(this.#tail) && !HALF_ANSWERED.test(this.#tail)) this.#stopAnswering()
-    // whoever has asked so far is answered
-    this.#output = this.#output.replaceAll('(', ' ')
+    // whoever has asked so far is answered, or half so
+    this.#output = HALF_ANSWERED.exec(this.#tail)?.[0] ?? ''
     // an answer begun by hand is also ended by hand
     clearTimeout(this.#answering)
     this.#answering = undefined
