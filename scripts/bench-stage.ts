@@ -53,7 +53,7 @@ export class Stage {
       presetGroups: () => [],
       broadcast: () => undefined,
     })
-    this.sensing.setPrograms(this.bridge)
+    this.sensing.setTerminals(this.bridge)
     this.sensing.replies.add((sessionId, data) => this.bridge.shellStreamStdin(sessionId, data, 'bench'))
   }
 

@@ -28,7 +28,7 @@ beforeEach(() => {
     hasHooks: () => false,
     theme: () => 'dark',
   })
-  watcher.setPrograms({ terminal: () => ({ ...UNSEEN, agentInFront: () => agentInFront(terminal.pid) }) })
+  watcher.setTerminals({ terminal: () => ({ ...UNSEEN, agentInFront: () => agentInFront(terminal.pid) }) })
   watcher.replies.add((_, data) => terminal.write(data))
   watcher.onCliIdleStateChange((_, state) => changes.push(state))
   watcher.onCliExecutionComplete(() => rounds++)

@@ -43,7 +43,7 @@ async function replay(name: string, withReports: boolean) {
   const watcher = new ScreenWatcher({ hasHooks: () => false, theme: () => 'dark' })
   let isAtPrompt = false
   const agentInFront = () => (isAtPrompt ? 'no' : agentOf(name))
-  if (withReports) watcher.setPrograms({ terminal: () => ({ ...UNSEEN, agentInFront }) })
+  if (withReports) watcher.setTerminals({ terminal: () => ({ ...UNSEEN, agentInFront }) })
   watcher.replies.add((_, data) => replies.push(data))
   watcher.onCliPermissionDetected((event) => prompts.push(`${event.cliKind}: ${event.promptText}`))
   watcher.onCliQuestion((_, question) => questions.push(question))

@@ -48,7 +48,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const showIn = (terminal: Partial<Terminal>) => watcher.setPrograms({ terminal: () => ({ ...UNSEEN, ...terminal }) })
+const showIn = (terminal: Partial<Terminal>) => watcher.setTerminals({ terminal: () => ({ ...UNSEEN, ...terminal }) })
 const print = (data: string) => {
   printed = data
   watcher.feed('a', data, { kind: 'cli', cols: 80, rows: 24, noticesOnly: false })

@@ -171,7 +171,7 @@ export class ScreenWatcher implements Sensing {
   }
 
   /** Without an agent in front of a terminal, nothing on its screen is a question of one. */
-  setPrograms(terminals: Pick<Terminals, 'terminal'>): void {
+  setTerminals(terminals: Pick<Terminals, 'terminal'>): void {
     this.#terminalOf = (sessionId) => terminals.terminal(sessionId)
   }
 

@@ -181,7 +181,7 @@ export async function runReadySequence(run: Run): Promise<App> {
   settings.onChosen('term.sense.cliHooks', (isOn) => (isOn ? hooks.installCliHooks() : hooks.uninstallCliHooks()))
   settings.onChosen('feishu.report.enabled', reports.recordingChosen)
   settings.onChosen('feishu.report.autoTime', (autoTime) => void reports.pushReportConfig({ autoTime }))
-  sensing.setPrograms(terminals)
+  sensing.setTerminals(terminals)
   sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'the terminal’s answer'))
   sensing.onCliIdleStateChange((sessionId, idleState) => notices.idleStateChanged(sessionId, idleState))
   sensing.onCliPermissionDetected((event) => prompts.dispatch(event))

@@ -47,7 +47,7 @@ function open({ onTestFinished }: TestContext) {
     presetGroups: () => [],
     broadcast: () => {},
   })
-  sensing.setPrograms(terminals)
+  sensing.setTerminals(terminals)
   sensing.replies.add((sessionId, data) => terminals.shellStreamStdin(sessionId, data, 'reply'))
   const queue = new TaskQueue(terminals, sensing)
   queue.initTaskQueue(join(folder, 'data', 'task-queues.sqlite3'))
