@@ -92,6 +92,7 @@ export class PastedText extends BoxVisit {
     // a box on the screen may still be that of an agent which was killed, and has been started again since
     if (presence !== 'asleep' && this.terminal.isPasteLost) return 'refused'
     this.#noteCompany()
+    if (this.isSent) return 'taken'
     if (presence === 'asleep' || agent.hasDialog || agent.isLeaving || this.#isTyping) return 'blocked'
     if (this.isRead && !this.#isUsersNext) return 'box'
 

@@ -452,6 +452,15 @@ describe('Enter', () => {
     expect(written).toHaveLength(1)
   })
 
+  test('isn’t waited for where he has sent it and writes on: the task ends with the agent’s work', async () => {
+    const { terminal, looksFinished, list } = started('a', 'b')
+    await vi.advanceTimersByTimeAsync(500)
+    terminal(T, { types: true, lineEnd: 'sent', typedText: 'and', boxText: 'and', hasUnsentInput: true, hasWorked: true })
+    await vi.advanceTimersByTimeAsync(5000)
+    looksFinished(T)
+    expect(list()).toEqual(['a:done', 'b:queued'])
+  })
+
   test('is never pressed into a shell; the text is taken away from its prompt', async () => {
     const { queue, terminal, written, list } = started('a', 'b')
     terminal(T, { presence: 'gone' })
