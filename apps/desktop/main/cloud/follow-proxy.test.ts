@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:http'
 import { get } from 'node:https'
-import { type AddressInfo, connect } from 'node:net'
+import { type AddressInfo, connect, createServer as createTcpServer } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readEnvValue } from '../kit/env-utils.ts'
 import { netErrText } from './cloud-auth.ts'
@@ -37,7 +37,7 @@ afterEach(() => {
   }
 })
 
-const portOf = (server: Server) => (server.address() as AddressInfo).port
+const portOf = (server: Pick<Server, 'address'>) => (server.address() as AddressInfo).port
 
 const ask = (host: string) => fetch(`http://${host}/`).then((answer) => answer.text(), netErrText)
 
@@ -57,6 +57,17 @@ test('requests take the proxy while it is there, and the cloud only where nothin
   // the phone's connection is no `fetch`
   await new Promise((failed) => get('https://phone.test').on('error', failed))
   expect(new Set(passed)).toEqual(new Set(['vendor.test:80', 'phone.test:443']))
+
+  // a firewall forbids it
+  const firewall = createTcpServer((socket) => socket.once('data', () => socket.resetAndDestroy()))
+  await new Promise<void>((done) => firewall.listen(0, '127.0.0.1', done))
+  cloud = `https://0.0.0.0:${portOf(firewall)}`
+  vi.advanceTimersByTime(15_000)
+  await vi.waitFor(async () => {
+    await fetch(cloud).catch(() => undefined)
+    expect(passed).toContain(new URL(cloud).host)
+  })
+  firewall.close()
 
   cloud = 'http://cloud.test'
   vi.advanceTimersByTime(15_000)

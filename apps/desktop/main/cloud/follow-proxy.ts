@@ -77,7 +77,8 @@ function proxyAt(text = ''): URL | undefined {
 
 function answers({ hostname, port, protocol }: URL): Promise<boolean> {
   const host = hostname.replace(/^\[|\]$/g, '')
-  return takesConnections(host, Number(port) || (protocol === 'https:' ? 443 : 80), CONNECT_MS)
+  const isSecure = protocol === 'https:'
+  return takesConnections(host, Number(port) || (isSecure ? 443 : 80), CONNECT_MS, isSecure)
 }
 
 /** Why the proxy has let nothing through. Node wraps that up, and words it differently for each kind of request. */
