@@ -455,7 +455,14 @@ describe('Enter', () => {
   test('isn’t waited for where he has sent it and writes on: the task ends with the agent’s work', async () => {
     const { terminal, looksFinished, list } = started('a', 'b')
     await vi.advanceTimersByTimeAsync(500)
-    terminal(T, { types: true, lineEnd: 'sent', typedText: 'and', boxText: 'and', hasUnsentInput: true, hasWorked: true })
+    terminal(T, {
+      types: true,
+      lineEnd: 'sent',
+      typedText: 'and',
+      boxText: 'and',
+      hasUnsentInput: true,
+      hasWorked: true,
+    })
     await vi.advanceTimersByTimeAsync(5000)
     looksFinished(T)
     expect(list()).toEqual(['a:done', 'b:queued'])
