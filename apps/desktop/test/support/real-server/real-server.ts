@@ -1,12 +1,12 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import * as fs from 'node:fs'
-import { connect } from 'node:net'
 import { userInfo } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { statsOf } from '../../../main/kit/folder-look.ts'
 import { readProc } from '../../../main/kit/running-programs.ts'
+import { takesConnections } from '../../../main/kit/takes-connections.ts'
 import { findProgram } from '../find-program.ts'
 import { freePort } from '../free-port.ts'
 import { allPrograms, laterPrograms, signal } from '../later-programs.ts'
@@ -194,12 +194,7 @@ exec "$SHELL" -l
 
 async function untilListening(server: ChildProcess, port: number): Promise<void> {
   for (let time = 0; time < 200 && server.exitCode === null; time++) {
-    const isThere = await new Promise<boolean>((resolve) => {
-      const socket = connect(port, '127.0.0.1')
-      socket.on('connect', () => resolve(true)).on('error', () => resolve(false))
-      socket.on('connect', () => socket.destroy())
-    })
-    if (isThere) return
+    if (await takesConnections('127.0.0.1', port, 1000)) return
     await pause(50)
   }
   throw new Error('sshd does not start')
