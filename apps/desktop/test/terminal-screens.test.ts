@@ -38,11 +38,14 @@ const screen = () =>
   page.evaluate(() =>
     [...document.querySelectorAll('.pane:not([hidden]) .xterm-rows > div')].map((row) => row.textContent).join('\n'),
   )
-const shows = (text: string) =>
-  waitFor(
-    async () => (await screen()).includes(text),
-    () => `"${text}" in the terminal`,
-  )
+async function shows(text: string): Promise<void> {
+  let shown = ''
+  const isThere = async () => {
+    shown = await screen()
+    return shown.includes(text)
+  }
+  await waitFor(isThere, () => `"${text}" in the terminal, where stands:\n${shown.trimEnd()}`)
+}
 const tabs = () =>
   page.evaluate(() =>
     [...document.querySelectorAll('[role="tab"]')].map(
