@@ -18,6 +18,15 @@ const publicTerminalMeta = record({
 })
 export type PublicTerminalMeta = ReadBy<typeof publicTerminalMeta>
 
+/** The same with what only the login gets. */
+const terminalMeta = record({
+  ...publicTerminalMeta.entries,
+  password: maybe(text),
+  /** The private key file to log in with. */
+  keyPath: maybe(text),
+})
+export type TerminalMeta = ReadBy<typeof terminalMeta>
+
 export type CliIdleState = 'busy' | 'idle' | 'unknown'
 
 /** What every record of a terminal says. */
@@ -59,14 +68,7 @@ export interface TerminalSessionInfo extends TerminalProfile {
 /** What a page asks for when it opens a terminal; the folder travels beside it. */
 export const terminalSpawnOptions = record({
   kind: maybe(terminalKind),
-  meta: maybe(
-    record({
-      ...publicTerminalMeta.entries,
-      password: maybe(text),
-      /** The private key file to log in with. */
-      keyPath: maybe(text),
-    }),
-  ),
+  meta: maybe(terminalMeta),
   /** Base64 text made by `safeEncrypt`. */
   sshPasswordEnc: maybe(text),
   initialCommand: maybe(text),

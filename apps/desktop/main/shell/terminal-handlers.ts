@@ -3,7 +3,7 @@ import {
   messageOf,
   missingKeyText,
   type Outcome,
-  type PublicTerminalMeta,
+  type TerminalMeta,
   type TerminalSpawnAnswer,
   type TerminalSpawnOptions,
 } from '@kelvaron/shared'
@@ -189,11 +189,11 @@ function withOwnKeys(
   }
 }
 
-/** A saved password leaves its protected form only here, on its way into the terminal's own record. */
+/** A saved password leaves its protected form only here, on its way to the login. */
 async function openSavedPassword(
   host: Host,
   { kind, meta, sshPasswordEnc }: TerminalSpawnOptions,
-): Promise<(PublicTerminalMeta & { password?: string }) | undefined> {
+): Promise<TerminalMeta | undefined> {
   if (kind !== 'ssh' || !sshPasswordEnc || meta?.password || !host.secrets.available()) return meta
   try {
     return { ...meta, password: await host.secrets.unprotect(sshPasswordEnc) }

@@ -7,6 +7,7 @@ import {
   type PublicTerminalMeta,
   type TerminalCreated,
   type TerminalKind,
+  type TerminalMeta,
   type TerminalProfile,
   type TerminalSessionInfo,
   type TerminalSessionStats,
@@ -30,9 +31,6 @@ const ACTIVE_GAP_MS = 10 * 60 * 1000
 const BUSY_WINDOW_MS = 2000
 
 const GROUP_LENGTH = 60
-
-/** With the password, which only the login gets. */
-export type TerminalMeta = PublicTerminalMeta & { readonly password?: string; readonly keyPath?: string }
 
 /** One live terminal, with its program and its window. */
 export interface Session extends Terminal {

@@ -2,9 +2,8 @@ import { execFile, execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
-import { SSH_PORT } from '@kelvaron/shared'
+import { SSH_PORT, type TerminalMeta } from '@kelvaron/shared'
 import { withOwnHandles } from '../kit/own-handles.ts'
-import type { TerminalMeta } from './session-table.ts'
 
 const ALLOWED_PROGRAMS = new Set(['ssh', 'ssh.exe', 'plink', 'plink.exe', 'scp', 'scp.exe'])
 const LOOKUP_TIMEOUT_MS = 5000
