@@ -21,6 +21,8 @@ test.each([
   ['a spinner in a frame', `╭───╮\n│ ⠋ Waiting for authentication... │\n╰───╯`, true],
   ['background shells in a footer', 'auto mode on · 2 shells', true],
   ['a sentence about shells', 'I ran 2 shells for you', false],
+  ['a limit that the agent waits for, in a tiny pane', '  ⚠ Usage limit \n  reached · limit \n  resets 3:36pm', true],
+  ['a sentence about limits', '  ⚠ Usage limit of guests: 5 a day', false],
   ['a bullet with an ellipsis', '• Loading… please wait', false],
 ])('%s: busy is %s', (_, text, expected) => {
   expect(reading.hasBusyHint(bottomUp(text), COMMON_RULES)).toBe(expected)

@@ -1,6 +1,7 @@
 import { DOWN_AND_ENTER, ENTER_OR_ESCAPE, question, type ScreenRules, words } from '../screen.ts'
 
-const AWAITS_LIMIT = /^ {4}Continuing (?:automatically|shortly)\b/
+/** In a small pane the line that says when it goes on is broken, or has no room. */
+const AWAITS_LIMIT = /^ {2}⚠ Usage limit(?: reached\b| *$)/
 
 export const screen: ScreenRules = {
   boxes: [
