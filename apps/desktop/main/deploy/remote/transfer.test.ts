@@ -35,11 +35,9 @@ describe('to a real server', () => {
     const { keyPath } = stage.host
     execFileSync('ssh-keygen', ['-q', '-p', '-P', '', '-N', 'open sesame', '-f', keyPath])
     const locked = { ...stage.server, sshPasswordEnc: undefined, authType: 'key' as const, keyPath }
-    const run = (targetId: string, passphraseEnc?: string) => {
-      const owner = stage.newRun()
-      const server = { ...locked, ...(passphraseEnc && { passphraseEnc }) }
-      const localPath = build({ 'a.txt': targetId })
-      const transport = stage.openTransport(owner, server)
+    const run = (content: string, passphraseEnc: string) => {
+      const localPath = build({ 'a.txt': content })
+      const transport = stage.openTransport(stage.newRun(), { ...locked, passphraseEnc })
       const session = transport.openMainSession()
       return {
         echo: async () => (await session.sshExec('echo in')).output,
