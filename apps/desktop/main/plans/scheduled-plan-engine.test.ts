@@ -338,7 +338,7 @@ test('a run goes on in the terminal that takes the place of its own, as after a 
   await vi.advanceTimersByTimeAsync(25 * SECOND)
   close('before')
   terminal('after', { state: 'idle', presetId: 's1', meta: { cmd: 'claude' } })
-  queue.taskQueueAdoptForSession('after')
+  queue.taskQueueAdoptForSession('after', 'before')
   expect(plans.get(id)?.activeRunSessionId).toBe('after')
   await vi.advanceTimersByTimeAsync(2 * MINUTE)
   expect(lastRun(id)).toBe('完成 3/3')

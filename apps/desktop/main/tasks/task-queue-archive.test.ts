@@ -164,7 +164,7 @@ test('a task that the agent finished while nobody listened is done at the next s
 
 test('a queue follows its terminal, never a terminal that is still open or was opened by the application', () => {
   const { queue, terminal, close } = nextRun()
-  terminal('tsh_a', { cwd: 'C:/Code/App/' })
+  terminal('tsh_a', { cwd: 'C:/Code/App/', state: 'busy' })
   queue.taskQueueAdd('tsh_a', { title: 'one' })
   terminal('tsh_b', { cwd: 'c:\\code\\app' })
   expect(queue.taskQueueGet('tsh_b').items).toEqual([])
@@ -234,6 +234,16 @@ test('a terminal that was saved as a preset meanwhile finds its tasks, and its u
   expect(queue.taskQueueGet('tsh_b').status).toBe('paused')
 })
 
+test('a terminal that is opened again at once gets back its tasks, and not the one that its user has ended so', () => {
+  const { queue, terminal, close } = nextRun()
+  terminal('tsh_a')
+  queue.taskQueueAddBulk('tsh_a', [{ title: 'one' }, { title: 'two' }])
+  close('tsh_a')
+  terminal('tsh_b')
+  expect(statuses(queue.taskQueueGet('tsh_b'))).toEqual(['one:aborted', 'two:queued'])
+  expect(queue.taskQueueGet('tsh_b').status).toBe('stopped')
+})
+
 test('after reopening, each agent of a project finds its own tasks, however it is started', () => {
   const open = (stage: ReturnType<typeof queueStage>, sessionId: string, cmd: string) => {
     stage.terminal(sessionId, { projectId: 'app', meta: { cmd }, state: 'busy' })
@@ -264,9 +274,9 @@ test('after reopening, each agent of a project finds its own tasks, however it i
 test('of several queues that a terminal left behind, the newest comes first; a preset may be known late', () => {
   const { queue, terminal, close } = nextRun()
   vi.spyOn(Date, 'now').mockReturnValue(2000)
-  terminal('tsh_a', { presetId: 'p1' })
+  terminal('tsh_a', { presetId: 'p1', state: 'busy' })
   queue.taskQueueAdd('tsh_a', { title: 'old' })
-  terminal('tsh_b', { presetId: 'p1' })
+  terminal('tsh_b', { presetId: 'p1', state: 'busy' })
   vi.spyOn(Date, 'now').mockReturnValue(3000)
   queue.taskQueueAdd('tsh_b', { title: 'new' })
   close('tsh_a')

@@ -117,6 +117,13 @@ export class TaskPump {
     this.#keepTicking()
   }
 
+  /** Whoever opens a terminal again at once gets back its tasks, but not the one that he has ended by closing it. */
+  leaveClosedTerminals(): void {
+    for (const { sessionId } of this.#table.states()) {
+      if (!this.#terminals.terminal(sessionId).kind) this.pump(sessionId)
+    }
+  }
+
   /** A queue of an earlier run waits until its terminal is opened again. In a paused one the agent may still be at work. */
   #isFollowed(state: TaskQueueState): boolean {
     const { sessionId, status } = state

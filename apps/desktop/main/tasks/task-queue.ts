@@ -309,6 +309,7 @@ export class TaskQueue {
   /** Gives a terminal the queue that the same terminal left behind when it was last closed, or was `replaced`. */
   taskQueueAdoptForSession(sessionId: string, replaced?: string): TaskQueueState | undefined {
     try {
+      if (!replaced) this.#pump.leaveClosedTerminals()
       return this.#identity.adopt(sessionId, { replaced }) ? this.#table.peek(sessionId) : undefined
     } catch (error) {
       log.warn('adoption failed:', error)
