@@ -28,6 +28,7 @@ test('a turn’s answer, model and tokens come from its session’s file', async
     step('3', 'Done.'),
     step('3', 'Both files.'),
     { type: 'turn.ended' },
+    { ...usage(40), usageScope: 'prediction' },
   ]
   writeFileSync(join(session, 'wire.jsonl'), entries.map((entry) => `${JSON.stringify(entry)}\n`).join(''))
   const around = { places: { home, environment: {} }, askedAt: 0, at: 0 }

@@ -17,6 +17,7 @@ const entry = record({
   model: maybe(text),
   /** Of a turn that has ended; earlier versions don't name it there. */
   replyModel: maybe(record({ model: text })),
+  usageScope: maybe(text),
   usage: maybe(
     record({
       inputOther: amountOrZero,
@@ -58,9 +59,10 @@ function lastTurn(lines: readonly string[]): EndedTurn {
   for (const line of lines) {
     const found = readJson(entry, line)
     if (found?.type === 'turn.prompt') break
-    const { type, usage, event } = found ?? {}
+    const { type, usage, usageScope, event } = found ?? {}
     model ??= type === 'llm.request' ? found?.model : found?.replyModel?.model
-    if (type === 'usage.record' && usage) {
+    // after a turn it thinks of the user's next message, and may be late with that
+    if (type === 'usage.record' && usage && usageScope !== 'prediction') {
       const { inputOther: input, output, inputCacheRead: cacheRead, inputCacheCreation: cacheCreate } = usage
       tokens = addRequest(tokens, { input, output, cacheRead, cacheCreate })
     }
