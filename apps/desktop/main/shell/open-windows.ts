@@ -122,7 +122,10 @@ export function openWindows(
         quit: wantToQuit,
       })
       main.createMainWindow({ showOnReady: showMain })
-      if (settings.getSetting('ui.showFloatingPet')) pet.createFloatingWindow()
+      // not beside it: whoever opens Pelora waits for the main window
+      main.window?.on('readyToShow', () => {
+        if (settings.getSetting('ui.showFloatingPet')) pet.createFloatingWindow()
+      })
       pet.startCursorBroadcast()
     },
     dispose() {

@@ -54,7 +54,7 @@ async function open(options: MemoryHostOptions = {}) {
 test('starts hidden behind tray and pet, and every request has its handler', async () => {
   const { host, main, ask } = await open()
   expect(host.tray?.menu).toHaveLength(5)
-  expect([isShown(main), isShown(host.windowOf('/floating'))]).toEqual([false, true])
+  await vi.waitFor(() => expect([isShown(main), isShown(host.windowOf('/floating'))]).toEqual([false, true]))
   expect(await ask('cliIdleStateAll')).toEqual({})
   expect(await ask('shellList')).toEqual({ sessions: [] })
   expect(await ask('deployActiveGet')).toEqual({ count: 0, changed: false })
