@@ -155,7 +155,10 @@ test('the keyboard alone logs in and dresses every window, and a restart keeps i
       selector,
     )
   for (const chosen of ['.seg > [aria-pressed="true"]', '.tile[aria-pressed="true"]', '.rail [aria-current]']) {
-    const others = await grounds(chosen.replace(/\[.*/, 'button:not([aria-pressed="true"], [aria-current])'))
-    expect(others).not.toContain((await grounds(chosen))[0])
+    // colours fade over
+    await waitFor(async () => {
+      const others = await grounds(chosen.replace(/\[.*/, 'button:not([aria-pressed="true"], [aria-current])'))
+      return !others.includes((await grounds(chosen))[0] ?? '')
+    }, `another ground for ${chosen}`)
   }
 })
